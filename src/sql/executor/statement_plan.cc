@@ -5,7 +5,6 @@
 #include "sql/executor/select/select_from_table.h"
 #include "sql/executor/select/source_name.h"
 #include "sql/executor/subquery/prepared_select.h"
-#include "sql/executor/write/insert.h"
 #include "sql/tree/statement.h"
 #include "sql/value/sql_error.h"
 
@@ -33,7 +32,7 @@ void StatementPlan::plan_query(const SelectQuery& query, const Catalog& catalog)
 void StatementPlan::plan_change(const Catalog& catalog) {
   if (const auto* insert = statement_.as<InsertStmt>()) {
     if (TablePtr table = find_target(catalog, insert->table).table)
-      plan_.emplace<InsertPlan>(plan_insert(std::move(table), *insert));
+      plan_.emplace<InsertPlan>(std::move(table), *insert);
   } else if (const auto* update = statement_.as<UpdateStmt>()) {
     if (TablePtr table = find_target(catalog, update->table).table)
       plan_.emplace<UpdatePlan>(std::move(table), *update, SuppliedRows());

@@ -4,7 +4,7 @@
 
 #include "sql/executor/select/select_plan.h"
 #include "sql/executor/write/delete.h"
-#include "sql/executor/write/insert_plan.h"
+#include "sql/executor/write/insert.h"
 #include "sql/executor/write/update.h"
 #include "sql/planner/table_select.h"
 

@@ -2,15 +2,81 @@
 
 #include <algorithm>
 #include <iterator>
+#include <numeric>
 #include <utility>
 
-#include "sql/executor/write/insert_row.h"
-#include "sql/executor/write/on_conflict.h"
+#include "sql/eval/cast.h"
 #include "sql/executor/write/targets.h"
 #include "sql/executor/write/view_changes.h"
+#include "sql/value/sql_error.h"
 
 namespace vorlane {
 namespace {
+
+std::vector<ColumnPosition> find_targets(const TableSchema& table, const std::vector<std::string>& names) {
+  std::vector<ColumnPosition> targets = table.resolve_columns(names);
+  if (names.empty()) {
+    targets.resize(table.columns.size());
+    std::iota(targets.begin(), targets.end(), ColumnPosition{0});
+  }
+  for (const ColumnPosition target : targets)
+    if (table.columns[target].generated_kind)
+      throw SqlError(SqlError::CannotInsertIntoGeneratedColumn, table.columns[target].name);
+  return targets;
+}
+
+std::vector<const TableColumn*> find_defaults(const TableSchema& table,
+                                              const std::vector<ColumnPosition>& targets) {
+  std::vector<const TableColumn*> defaults;
+  for (const TableColumn& column : table.columns)
+    if (column.default_value && std::ranges::find(targets, column.position) == targets.end())
+      defaults.push_back(&column);
+  return defaults;
+}
+
+// Makes the rows of an INSERT out of the values that it gives. Everything that it is made from outlives it.
+class RowBuilder {
+ public:
+  RowBuilder(const InsertPlan& plan, const StatementContext& context)
+      : table_(*plan.table), plan_(plan), generated_(generated_columns(table_)), context_(context) {}
+
+  // Make a new row in `row`, which is as wide as the table and has NULLs or the last one: with values that
+  // fit the columns, every DEFAULT and the generated columns. The VIRTUAL ones are among them, since a row
+  // for which one fails could be neither read nor deleted. Constraints are not looked at. There is one value
+  // for each target.
+  void build(std::span<const Expr> values, std::span<Value> row) const {
+    for (size_t i = 0; i < values.size(); ++i) assign(i, eval_constant(values[i], context_), row);
+    fill_in(row);
+  }
+  void build(const Batch& rows, size_t place, std::span<Value> row) const {
+    for (size_t i = 0; i < plan_.targets.size(); ++i) assign(i, rows.columns[i].at(place), row);
+    fill_in(row);
+  }
+
+ private:
+  void assign(size_t i, Value&& value, std::span<Value> row) const {
+    const TableColumn& column = table_.columns[plan_.targets[i]];
+    if (value.tag() == column.data_type.tag && column.data_type.dimension == 0)
+      row[column.position] = std::move(value);
+    else
+      row[column.position] = convert(std::move(value), column);
+  }
+
+  void fill_in(std::span<Value> row) const {
+    for (const TableColumn* column : plan_.defaults)
+      row[column->position] = convert(eval_constant(column->default_value->expr, context_), *column);
+    compute_all(generated_, row, context_);
+  }
+
+  Value convert(Value value, const TableColumn& column) const {
+    return coerce_for_column(std::move(value), column.data_type, column.name, table_.strict);
+  }
+
+  const TableSchema& table_;
+  const InsertPlan& plan_;
+  const std::vector<GeneratedColumn>& generated_;
+  const StatementContext& context_;
+};
 
 // An INSERT into one table, which may run any number of times. All that it is given outlives it.
 class Insertion final : private InsertTarget {
@@ -83,6 +149,14 @@ class Insertion final : private InsertTarget {
 
 }  // namespace
 
+InsertPlan::InsertPlan(TablePtr target, const InsertStmt& insert)
+    : table(std::move(target)),
+      targets(find_targets(*table, insert.columns)),
+      source(insert, targets.size()),
+      defaults(find_defaults(*table, targets)),
+      on_conflict(plan_on_conflict(*table, insert.on_conflict)),
+      returning(plan_returning(*table, insert.returning)) {}
+
 Outcome execute_insert(const QueryContext& queries, const InsertStmt& insert) {
   return prepare_insert(queries, insert)();
 }
@@ -95,7 +169,7 @@ PreparedChange prepare_insert(const QueryContext& queries, const InsertStmt& ins
   const ChangeTarget target = find_target(queries.catalog, insert.table);
   if (target.view != nullptr)
     return [&, view = target.view] { return insert_through_view(queries, *view, insert); };
-  const auto plan = std::make_shared<const InsertPlan>(plan_insert(target.table, insert));
+  const auto plan = std::make_shared<const InsertPlan>(target.table, insert);
   return [plan, insertion = std::make_shared<Insertion>(queries, *plan)] { return insertion->run(); };
 }
 

@@ -70,18 +70,21 @@ std::optional<DecodePlan> plan_narrow_row(const TableSchema& table, const DoUpda
 
 }  // namespace
 
-OnConflictPlan plan_on_conflict(const TableSchema& table, const OnConflictClause& clause) {
+std::optional<OnConflictPlan> plan_on_conflict(const TableSchema& table,
+                                               const std::optional<OnConflictClause>& clause) {
+  if (!clause) return std::nullopt;
   OnConflictPlan plan;
-  plan.any = !clause.target;
-  if (clause.target) std::visit([&](const auto& target) { set_target(table, target, plan); }, *clause.target);
-  if (!clause.update) return plan;
+  plan.any = !clause->target;
+  if (clause->target)
+    std::visit([&](const auto& target) { set_target(table, target, plan); }, *clause->target);
+  if (!clause->update) return plan;
   if (plan.any) fail("ON CONFLICT without target requires DO NOTHING");
-  plan.set.emplace(table, clause.update->assignments);
-  if (std::optional<Expr> where = clause.update->where_clause) {
+  plan.set.emplace(table, clause->update->assignments);
+  if (std::optional<Expr> where = clause->update->where_clause) {
     bind_names(*where, table_scope(table));
     plan.where = with_safe_parts_first(*std::move(where), {});
   }
-  plan.narrow_row = plan_narrow_row(table, *clause.update, *plan.set);
+  plan.narrow_row = plan_narrow_row(table, *clause->update, *plan.set);
   return plan;
 }
 
