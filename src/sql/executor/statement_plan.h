@@ -43,9 +43,8 @@ class StatementPlan {
 
  private:
   void plan_query(const SelectQuery& query, const Catalog& catalog);
-  void plan_change(const Catalog& catalog);
+  void plan_change(const Statement& statement, const Catalog& catalog);
 
-  const Statement& statement_;
   std::variant<std::monostate, TableSelect, InsertPlan, UpdatePlan, DeletePlan> plan_;
   mutable SelectPlans blocks_;
 };
