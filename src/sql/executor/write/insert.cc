@@ -34,57 +34,13 @@ std::vector<const TableColumn*> find_defaults(const TableSchema& table,
   return defaults;
 }
 
-// Makes the rows of an INSERT out of the values that it gives. Everything that it is made from outlives it.
-class RowBuilder {
- public:
-  RowBuilder(const InsertPlan& plan, const StatementContext& context)
-      : table_(*plan.table), plan_(plan), generated_(generated_columns(table_)), context_(context) {}
-
-  // Make a new row in `row`, which is as wide as the table and has NULLs or the last one: with values that
-  // fit the columns, every DEFAULT and the generated columns. The VIRTUAL ones are among them, since a row
-  // for which one fails could be neither read nor deleted. Constraints are not looked at. There is one value
-  // for each target.
-  void build(std::span<const Expr> values, std::span<Value> row) const {
-    for (size_t i = 0; i < values.size(); ++i) assign(i, eval_constant(values[i], context_), row);
-    fill_in(row);
-  }
-  void build(const Batch& rows, size_t place, std::span<Value> row) const {
-    for (size_t i = 0; i < plan_.targets.size(); ++i) assign(i, rows.columns[i].at(place), row);
-    fill_in(row);
-  }
-
- private:
-  void assign(size_t i, Value&& value, std::span<Value> row) const {
-    const TableColumn& column = table_.columns[plan_.targets[i]];
-    if (value.tag() == column.data_type.tag && column.data_type.dimension == 0)
-      row[column.position] = std::move(value);
-    else
-      row[column.position] = convert(std::move(value), column);
-  }
-
-  void fill_in(std::span<Value> row) const {
-    for (const TableColumn* column : plan_.defaults)
-      row[column->position] = convert(eval_constant(column->default_value->expr, context_), *column);
-    compute_all(generated_, row, context_);
-  }
-
-  Value convert(Value value, const TableColumn& column) const {
-    return coerce_for_column(std::move(value), column.data_type, column.name, table_.strict);
-  }
-
-  const TableSchema& table_;
-  const InsertPlan& plan_;
-  const std::vector<GeneratedColumn>& generated_;
-  const StatementContext& context_;
-};
-
 // An INSERT into one table, which may run any number of times. All that it is given outlives it.
 class Insertion final : private InsertTarget {
  public:
   Insertion(const QueryContext& queries, const InsertPlan& plan)
       : queries_(queries),
         plan_(plan),
-        builder_(plan, queries.context),
+        generated_(generated_columns(*plan.table)),
         table_(queries, *plan.table),
         triggers_(queries, *plan.table, TriggerEvent::Insert),
         row_(plan.table->columns.size()) {
@@ -110,25 +66,45 @@ class Insertion final : private InsertTarget {
 
   void insert(std::span<const Expr> values) override {
     poll_cancel(queries_.cancel());
-    builder_.build(values, row_);
+    for (size_t i = 0; i < values.size(); ++i) assign(i, eval_constant(values[i], queries_.context));
     insert_row();
   }
 
   void insert(const Batch& rows) override {
     for (const uint16_t place : rows.rows) {
       poll_cancel(queries_.cancel());
-      builder_.build(rows, place, row_);
+      for (size_t i = 0; i < plan_.targets.size(); ++i) assign(i, rows.columns[i].at(place));
       insert_row();
     }
   }
 
   void insert_row() {
+    fill_in_other_columns();
     if (!conflicts_)
       table_.insert(row_, triggers_);
     else if (std::optional<MutationResult> instead = conflicts_->insert(row_, triggers_))
       return add_to_result(*std::move(instead));
     ++result_.count;
     if (plan_.returning) result_.rows.push_back({std::nullopt, row_});
+  }
+
+  void assign(size_t i, Value&& value) {
+    const TableColumn& column = plan_.table->columns[plan_.targets[i]];
+    if (value.tag() == column.data_type.tag && column.data_type.dimension == 0)
+      row_[column.position] = std::move(value);
+    else
+      row_[column.position] = convert(std::move(value), column);
+  }
+
+  // The VIRTUAL columns are among them, since a row for which one fails could be neither read nor deleted.
+  void fill_in_other_columns() {
+    for (const TableColumn* column : plan_.defaults)
+      row_[column->position] = convert(eval_constant(column->default_value->expr, queries_.context), *column);
+    compute_all(generated_, row_, queries_.context);
+  }
+
+  Value convert(Value value, const TableColumn& column) const {
+    return coerce_for_column(std::move(value), column.data_type, column.name, plan_.table->strict);
   }
 
   void add_to_result(MutationResult updated) {
@@ -138,12 +114,12 @@ class Insertion final : private InsertTarget {
 
   const QueryContext& queries_;
   const InsertPlan& plan_;
-  const RowBuilder builder_;
+  const std::vector<GeneratedColumn>& generated_;
   ChangedTable table_;
   Triggers triggers_;
   std::optional<ConflictHandler> conflicts_;
 
-  Row row_;  // the new one
+  Row row_;  // the new one, in place of the last: each gives the same columns their values
   MutationResult result_;
 };
 
