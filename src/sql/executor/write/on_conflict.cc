@@ -17,13 +17,6 @@ namespace {
 
 [[noreturn]] void fail(std::string message) { throw SqlError(SqlError::Plan, std::move(message)); }
 
-// Whether both have the same columns equally often, in any order.
-bool same_columns(std::vector<ColumnPosition> a, std::vector<ColumnPosition> b) {
-  std::ranges::sort(a);
-  std::ranges::sort(b);
-  return a == b;
-}
-
 // What an index computes does not count here.
 std::vector<ColumnPosition> plain_columns(const IndexDef& index) {
   std::vector<ColumnPosition> columns;
@@ -36,16 +29,16 @@ bool keeps_rows_out(const IndexDef& index) { return index.unique && index.is_in_
 
 void set_target(const TableSchema& table, const ConflictColumns& target, OnConflictPlan& plan) {
   const std::vector<ColumnPosition> columns = table.resolve_columns(target.names);
-  plan.primary_key = same_columns(columns, table.primary_key);
-  for (const IndexDef& index : table.indexes) {
-    const bool is_target = plan.primary_key
-                               ? index_backs_primary_key(table, index)
-                               : keeps_rows_out(index) && same_columns(columns, plain_columns(index));
-    if (!is_target) continue;
-    plan.index = &index;
-    return;
-  }
-  if (!plan.primary_key) fail("ON CONFLICT target does not match any unique constraint");
+  plan.primary_key = std::ranges::is_permutation(columns, table.primary_key);
+  const auto is_target = [&](const IndexDef& index) {
+    if (plan.primary_key) return index_backs_primary_key(table, index);
+    return keeps_rows_out(index) && std::ranges::is_permutation(columns, plain_columns(index));
+  };
+  const auto index = std::ranges::find_if(table.indexes, is_target);
+  if (index != table.indexes.end())
+    plan.index = &*index;
+  else if (!plan.primary_key)
+    fail("ON CONFLICT target does not match any unique constraint");
 }
 
 void set_target(const TableSchema& table, const ConflictConstraint& target, OnConflictPlan& plan) {
