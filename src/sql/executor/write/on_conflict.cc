@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "base/ascii.h"
 #include "sql/eval/bind_names.h"
 #include "sql/executor/write/narrow_change.h"
 #include "sql/planner/safe_condition.h"
