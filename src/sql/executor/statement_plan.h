@@ -4,7 +4,7 @@
 
 #include "sql/executor/select/select_plan.h"
 #include "sql/executor/write/delete.h"
-#include "sql/executor/write/insert_plan.h"
+#include "sql/executor/write/insert.h"
 #include "sql/executor/write/update.h"
 #include "sql/planner/table_select.h"
 
@@ -43,9 +43,8 @@ class StatementPlan {
 
  private:
   void plan_query(const SelectQuery& query, const Catalog& catalog);
-  void plan_change(const Catalog& catalog);
+  void plan_change(const Statement& statement, const Catalog& catalog);
 
-  const Statement& statement_;
   std::variant<std::monostate, TableSelect, InsertPlan, UpdatePlan, DeletePlan> plan_;
   mutable SelectPlans blocks_;
 };

@@ -33,8 +33,8 @@ class StoredTable {
     for (const ColumnPosition column : schema.value_columns) values.push_back(row[column]);
     encode_row(values, stored);
     if (!txn->insert_if_absent(txn->open_table(schema.name), key, stored)) return;
-    std::vector<OpenIndex> indexes = open_indexes(*txn, schema, context);
-    insert_index_entries(indexes, row, key);
+    for (OpenIndex& index : open_indexes(*txn, schema, context))
+      if (index.covers(row)) index.insert_entries(row, key);
     rows.emplace(key, row);
   }
 

@@ -13,22 +13,22 @@ namespace {
 // A DELETE from one table, which may run any number of times. All that it is given outlives it.
 class Deletion {
  public:
-  Deletion(const QueryContext& queries, const DeleteStmt& deletion, const DeletePlan& plan)
+  Deletion(const QueryContext& queries, const DeletePlan& plan)
       : queries_(queries),
         plan_(plan),
         table_(queries, *plan.table),
         triggers_(queries, *plan.table, TriggerEvent::Delete),
-        mutation_(queries, table_),
-        has_where_(deletion.where_clause.has_value()) {
+        mutation_(queries, table_) {
     if (plan_.returning) mutation_.keep_rows();
   }
 
   Outcome run() {
     const bool is_unseen = table_.removes_unseen(triggers_);
-    if (is_unseen && has_where_ && plan_.search.finds_narrow_rows())
+    if (is_unseen && plan_.search.finds_all_rows())
+      return make_outcome(clear(), plan_.returning, queries_.context);
+    if (is_unseen && plan_.search.finds_narrow_rows())
       return {remove_narrow_rows(queries_, table_, plan_.search)};
-    return make_outcome(is_unseen && !has_where_ ? clear() : remove_rows(), plan_.returning,
-                        queries_.context);
+    return make_outcome(remove_rows(), plan_.returning, queries_.context);
   }
 
  private:
@@ -62,7 +62,6 @@ class Deletion {
   ChangedTable table_;
   Triggers triggers_;
   RowMutation mutation_;
-  const bool has_where_;
 };
 
 }  // namespace
@@ -77,8 +76,8 @@ Outcome execute_delete(const QueryContext& queries, const DeleteStmt& deletion) 
   return prepare_delete(queries, deletion)();
 }
 
-Outcome run_delete(const QueryContext& queries, const DeleteStmt& deletion, const DeletePlan& plan) {
-  return Deletion(queries, deletion, plan).run();
+Outcome run_delete(const QueryContext& queries, const DeletePlan& plan) {
+  return Deletion(queries, plan).run();
 }
 
 PreparedChange prepare_delete(const QueryContext& queries, const DeleteStmt& deletion) {
@@ -87,7 +86,7 @@ PreparedChange prepare_delete(const QueryContext& queries, const DeleteStmt& del
     return [&, view = target.view] { return delete_through_view(queries, *view, deletion); };
   const auto plan =
       std::make_shared<const DeletePlan>(target.table, deletion, SuppliedRows::of(queries.context));
-  return [plan, prepared = std::make_shared<Deletion>(queries, deletion, *plan)] { return prepared->run(); };
+  return [plan, prepared = std::make_shared<Deletion>(queries, *plan)] { return prepared->run(); };
 }
 
 }  // namespace vorlane

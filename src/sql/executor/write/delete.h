@@ -21,7 +21,7 @@ struct DeletePlan {
 Outcome execute_delete(const QueryContext& queries, const DeleteStmt& deletion);
 PreparedChange prepare_delete(const QueryContext& queries, const DeleteStmt& deletion);
 
-// The same with a plan that was made for this statement and the objects of this catalog.
-Outcome run_delete(const QueryContext& queries, const DeleteStmt& deletion, const DeletePlan& plan);
+// The same with a plan that was made for the objects of this catalog.
+Outcome run_delete(const QueryContext& queries, const DeletePlan& plan);
 
 }  // namespace vorlane

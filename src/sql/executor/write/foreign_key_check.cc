@@ -60,11 +60,7 @@ void ForeignKeyCheck::defer(std::span<const Value> row) {
 // The parent.
 
 const ForeignKeyCheck::Parent& ForeignKeyCheck::resolved_parent() {
-  if (!parent_) parent_ = resolve_parent();
-  return *parent_;
-}
-
-ForeignKeyCheck::Parent ForeignKeyCheck::resolve_parent() const {
+  if (parent_) return *parent_;
   const TableSchema* const table = find_parent(catalog_, child_, key_);
   if (table == nullptr) throw SqlError(SqlError::TableNotFound, key_.foreign_table);
   Parent parent{.table = table, .referred = resolve_foreign_key(*table, key_)};
@@ -79,7 +75,7 @@ ForeignKeyCheck::Parent ForeignKeyCheck::resolve_parent() const {
     parent.collations = index->key_collations();
   }
   parent.is_exact = parent.collations == parent.referred.collations;
-  return parent;
+  return parent_.emplace(std::move(parent));
 }
 
 // A row that is its own parent need not be stored yet.

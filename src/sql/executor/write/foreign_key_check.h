@@ -42,7 +42,6 @@ class ForeignKeyCheck {
   bool has_null(std::span<const Value> row) const noexcept;
   void defer(std::span<const Value> row);
   const Parent& resolved_parent();
-  Parent resolve_parent() const;
   bool is_own_parent(std::span<const Value> row);
   bool has_parent(std::span<const Value> row);
   bool equals_parent_row(std::span<const Value> row, std::string_view parent_key) const;

@@ -16,9 +16,8 @@ namespace vorlane {
 // each place without a search.
 class EntryRun {
  public:
-  void append(std::string_view key, std::string_view value) { append(key, value, ""); }
-  // Likewise, of a row whose key is greater than that of the row before: this saves comparing them.
-  void append(std::string_view key, std::string_view value, std::string_view row_key);
+  // Where each row has a greater key than the row before, `row_key` saves comparing them.
+  void append(std::string_view key, std::string_view value, std::string_view row_key = "");
   void append(EntryRun run);
   size_t bytes() const noexcept { return bytes_; }
 

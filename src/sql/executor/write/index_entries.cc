@@ -106,18 +106,6 @@ std::vector<OpenIndex> open_indexes(WriteTxn& txn, const TableSchema& table,
   return indexes;
 }
 
-void insert_index_entries(std::span<OpenIndex> indexes, std::span<const Value> row,
-                          std::string_view row_key) {
-  for (OpenIndex& index : indexes)
-    if (index.covers(row)) index.insert_entries(row, row_key);
-}
-
-void remove_index_entries(std::span<OpenIndex> indexes, std::span<const Value> row,
-                          std::string_view row_key) {
-  for (OpenIndex& index : indexes)
-    if (index.covers(row)) index.remove_entries(row, row_key);
-}
-
 SqlError unique_conflict(const TableSchema& table, const IndexDef& index) {
   if (index_backs_primary_key(table, index)) return SqlError(SqlError::DuplicateKey);
   return SqlError(SqlError::UniqueViolation, index.name);

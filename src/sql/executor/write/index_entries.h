@@ -79,10 +79,6 @@ class OpenIndex {
 // The indexes of a table that have entries, in their order. Everything that is passed outlives them.
 std::vector<OpenIndex> open_indexes(WriteTxn& txn, const TableSchema& table, const StatementContext& context);
 
-// The entries of one row in every index that has it.
-void insert_index_entries(std::span<OpenIndex> indexes, std::span<const Value> row, std::string_view row_key);
-void remove_index_entries(std::span<OpenIndex> indexes, std::span<const Value> row, std::string_view row_key);
-
 // The failure of a row that collides with another one in a UNIQUE index: `DuplicateKey` when the index stands
 // in for the primary key, else `UniqueViolation`.
 SqlError unique_conflict(const TableSchema& table, const IndexDef& index);

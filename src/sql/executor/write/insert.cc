@@ -2,15 +2,37 @@
 
 #include <algorithm>
 #include <iterator>
+#include <numeric>
 #include <utility>
 
-#include "sql/executor/write/insert_row.h"
-#include "sql/executor/write/on_conflict.h"
+#include "sql/eval/cast.h"
 #include "sql/executor/write/targets.h"
 #include "sql/executor/write/view_changes.h"
+#include "sql/value/sql_error.h"
 
 namespace vorlane {
 namespace {
+
+std::vector<ColumnPosition> find_targets(const TableSchema& table, const std::vector<std::string>& names) {
+  std::vector<ColumnPosition> targets = table.resolve_columns(names);
+  if (names.empty()) {
+    targets.resize(table.columns.size());
+    std::iota(targets.begin(), targets.end(), ColumnPosition{0});
+  }
+  for (const ColumnPosition target : targets)
+    if (table.columns[target].generated_kind)
+      throw SqlError(SqlError::CannotInsertIntoGeneratedColumn, table.columns[target].name);
+  return targets;
+}
+
+std::vector<const TableColumn*> find_defaults(const TableSchema& table,
+                                              const std::vector<ColumnPosition>& targets) {
+  std::vector<const TableColumn*> defaults;
+  for (const TableColumn& column : table.columns)
+    if (column.default_value && std::ranges::find(targets, column.position) == targets.end())
+      defaults.push_back(&column);
+  return defaults;
+}
 
 // An INSERT into one table, which may run any number of times. All that it is given outlives it.
 class Insertion final : private InsertTarget {
@@ -18,7 +40,7 @@ class Insertion final : private InsertTarget {
   Insertion(const QueryContext& queries, const InsertPlan& plan)
       : queries_(queries),
         plan_(plan),
-        builder_(plan, queries.context),
+        generated_(generated_columns(*plan.table)),
         table_(queries, *plan.table),
         triggers_(queries, *plan.table, TriggerEvent::Insert),
         row_(plan.table->columns.size()) {
@@ -44,25 +66,45 @@ class Insertion final : private InsertTarget {
 
   void insert(std::span<const Expr> values) override {
     poll_cancel(queries_.cancel());
-    builder_.build(values, row_);
+    for (size_t i = 0; i < values.size(); ++i) assign(i, eval_constant(values[i], queries_.context));
     insert_row();
   }
 
   void insert(const Batch& rows) override {
     for (const uint16_t place : rows.rows) {
       poll_cancel(queries_.cancel());
-      builder_.build(rows, place, row_);
+      for (size_t i = 0; i < plan_.targets.size(); ++i) assign(i, rows.columns[i].at(place));
       insert_row();
     }
   }
 
   void insert_row() {
+    fill_in_other_columns();
     if (!conflicts_)
       table_.insert(row_, triggers_);
     else if (std::optional<MutationResult> instead = conflicts_->insert(row_, triggers_))
       return add_to_result(*std::move(instead));
     ++result_.count;
     if (plan_.returning) result_.rows.push_back({std::nullopt, row_});
+  }
+
+  void assign(size_t i, Value&& value) {
+    const TableColumn& column = plan_.table->columns[plan_.targets[i]];
+    if (value.tag() == column.data_type.tag && column.data_type.dimension == 0)
+      row_[column.position] = std::move(value);
+    else
+      row_[column.position] = convert(std::move(value), column);
+  }
+
+  // The VIRTUAL columns are among them, since a row for which one fails could be neither read nor deleted.
+  void fill_in_other_columns() {
+    for (const TableColumn* column : plan_.defaults)
+      row_[column->position] = convert(eval_constant(column->default_value->expr, queries_.context), *column);
+    compute_all(generated_, row_, queries_.context);
+  }
+
+  Value convert(Value value, const TableColumn& column) const {
+    return coerce_for_column(std::move(value), column.data_type, column.name, plan_.table->strict);
   }
 
   void add_to_result(MutationResult updated) {
@@ -72,16 +114,24 @@ class Insertion final : private InsertTarget {
 
   const QueryContext& queries_;
   const InsertPlan& plan_;
-  const RowBuilder builder_;
+  const std::vector<GeneratedColumn>& generated_;
   ChangedTable table_;
   Triggers triggers_;
   std::optional<ConflictHandler> conflicts_;
 
-  Row row_;  // the new one
+  Row row_;  // the new one, in place of the last: each gives the same columns their values
   MutationResult result_;
 };
 
 }  // namespace
+
+InsertPlan::InsertPlan(TablePtr target, const InsertStmt& insert)
+    : table(std::move(target)),
+      targets(find_targets(*table, insert.columns)),
+      source(insert, targets.size()),
+      defaults(find_defaults(*table, targets)),
+      on_conflict(plan_on_conflict(*table, insert.on_conflict)),
+      returning(plan_returning(*table, insert.returning)) {}
 
 Outcome execute_insert(const QueryContext& queries, const InsertStmt& insert) {
   return prepare_insert(queries, insert)();
@@ -95,7 +145,7 @@ PreparedChange prepare_insert(const QueryContext& queries, const InsertStmt& ins
   const ChangeTarget target = find_target(queries.catalog, insert.table);
   if (target.view != nullptr)
     return [&, view = target.view] { return insert_through_view(queries, *view, insert); };
-  const auto plan = std::make_shared<const InsertPlan>(plan_insert(target.table, insert));
+  const auto plan = std::make_shared<const InsertPlan>(target.table, insert);
   return [plan, insertion = std::make_shared<Insertion>(queries, *plan)] { return insertion->run(); };
 }
 

@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "base/ascii.h"
 #include "sql/eval/bind_names.h"
 #include "sql/executor/write/narrow_change.h"
 #include "sql/planner/safe_condition.h"
@@ -16,13 +15,6 @@ namespace vorlane {
 namespace {
 
 [[noreturn]] void fail(std::string message) { throw SqlError(SqlError::Plan, std::move(message)); }
-
-// Whether both have the same columns equally often, in any order.
-bool same_columns(std::vector<ColumnPosition> a, std::vector<ColumnPosition> b) {
-  std::ranges::sort(a);
-  std::ranges::sort(b);
-  return a == b;
-}
 
 // What an index computes does not count here.
 std::vector<ColumnPosition> plain_columns(const IndexDef& index) {
@@ -35,22 +27,17 @@ std::vector<ColumnPosition> plain_columns(const IndexDef& index) {
 bool keeps_rows_out(const IndexDef& index) { return index.unique && index.is_in_force(); }
 
 void set_target(const TableSchema& table, const ConflictColumns& target, OnConflictPlan& plan) {
-  std::vector<ColumnPosition> columns;
-  for (const std::string& name : target.names) {
-    const auto column = table.find_column(name);
-    if (!column) throw SqlError(SqlError::ColumnNotFound, name);
-    columns.push_back(*column);
-  }
-  plan.primary_key = same_columns(columns, table.primary_key);
-  for (const IndexDef& index : table.indexes) {
-    const bool is_target = plan.primary_key
-                               ? index_backs_primary_key(table, index)
-                               : keeps_rows_out(index) && same_columns(columns, plain_columns(index));
-    if (!is_target) continue;
-    plan.index = &index;
-    return;
-  }
-  if (!plan.primary_key) fail("ON CONFLICT target does not match any unique constraint");
+  const std::vector<ColumnPosition> columns = table.resolve_columns(target.names);
+  plan.primary_key = std::ranges::is_permutation(columns, table.primary_key);
+  const auto is_target = [&](const IndexDef& index) {
+    if (plan.primary_key) return index_backs_primary_key(table, index);
+    return keeps_rows_out(index) && std::ranges::is_permutation(columns, plain_columns(index));
+  };
+  const auto index = std::ranges::find_if(table.indexes, is_target);
+  if (index != table.indexes.end())
+    plan.index = &*index;
+  else if (!plan.primary_key)
+    fail("ON CONFLICT target does not match any unique constraint");
 }
 
 void set_target(const TableSchema& table, const ConflictConstraint& target, OnConflictPlan& plan) {
@@ -75,18 +62,21 @@ std::optional<DecodePlan> plan_narrow_row(const TableSchema& table, const DoUpda
 
 }  // namespace
 
-OnConflictPlan plan_on_conflict(const TableSchema& table, const OnConflictClause& clause) {
+std::optional<OnConflictPlan> plan_on_conflict(const TableSchema& table,
+                                               const std::optional<OnConflictClause>& clause) {
+  if (!clause) return std::nullopt;
   OnConflictPlan plan;
-  plan.any = !clause.target;
-  if (clause.target) std::visit([&](const auto& target) { set_target(table, target, plan); }, *clause.target);
-  if (!clause.update) return plan;
+  plan.any = !clause->target;
+  if (clause->target)
+    std::visit([&](const auto& target) { set_target(table, target, plan); }, *clause->target);
+  if (!clause->update) return plan;
   if (plan.any) fail("ON CONFLICT without target requires DO NOTHING");
-  plan.set.emplace(table, clause.update->assignments);
-  if (std::optional<Expr> where = clause.update->where_clause) {
+  plan.set.emplace(table, clause->update->assignments);
+  if (std::optional<Expr> where = clause->update->where_clause) {
     bind_names(*where, table_scope(table));
     plan.where = with_safe_parts_first(*std::move(where), {});
   }
-  plan.narrow_row = plan_narrow_row(table, *clause.update, *plan.set);
+  plan.narrow_row = plan_narrow_row(table, *clause->update, *plan.set);
   return plan;
 }
 

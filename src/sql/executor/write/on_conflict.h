@@ -23,8 +23,10 @@ struct OnConflictPlan {
   }
 };
 
-// Fails with `Plan`, `ColumnNotFound` and `CannotUpdateGeneratedColumn`.
-OnConflictPlan plan_on_conflict(const TableSchema& table, const OnConflictClause& clause);
+// Nothing for a statement without the clause. Fails with `Plan`, `ColumnNotFound` and
+// `CannotUpdateGeneratedColumn`.
+std::optional<OnConflictPlan> plan_on_conflict(const TableSchema& table,
+                                               const std::optional<OnConflictClause>& clause);
 
 // Carries out ON CONFLICT for the new rows of one INSERT. All that it is given outlives it.
 class ConflictHandler {

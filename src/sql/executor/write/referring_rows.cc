@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "sql/encoding/decode_plan.h"
 #include "sql/encoding/row_key.h"
@@ -64,11 +65,7 @@ const ResolvedForeignKey& ReferringRows::referred() {
 }
 
 const ReferringRows::ChildIndex& ReferringRows::child_index() {
-  if (!child_index_) child_index_ = open_child_index();
-  return *child_index_;
-}
-
-ReferringRows::ChildIndex ReferringRows::open_child_index() {
+  if (child_index_) return *child_index_;
   const IndexDef* const index = find_child_index(child_, key_, referred().collations);
   if (index == nullptr || !index->is_current())
     throw SqlError(SqlError::ForeignKeyViolation,
@@ -78,7 +75,7 @@ ReferringRows::ChildIndex ReferringRows::open_child_index() {
                     .collations = index->key_collations(),
                     .unique = index->unique};
   opened.is_exact = opened.collations == referred().collations;
-  return opened;
+  return child_index_.emplace(std::move(opened));
 }
 
 }  // namespace vorlane

@@ -51,7 +51,6 @@ class ReferringRows {
   };
 
   const ChildIndex& child_index();
-  ChildIndex open_child_index();
   bool refers(std::string_view child_key, std::string_view referred_key);
 
   WriteTxn& txn_;

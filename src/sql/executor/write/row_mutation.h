@@ -2,10 +2,8 @@
 
 #include <tsl/robin_map.h>
 
-#include <cstdint>
 #include <memory>
 #include <optional>
-#include <string>
 #include <vector>
 
 #include "sql/executor/write/changed_table.h"

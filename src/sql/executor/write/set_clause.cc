@@ -18,11 +18,8 @@ SetClause::SetClause(const TableSchema& table, std::span<const Assignment> assig
                      InputSlotSource* slots)
     : SetClause(table) {
   slots_ = slots;
-  for (const Assignment& assignment : assignments) {
-    const auto column = table.find_column(assignment.column);
-    if (!column) throw SqlError(SqlError::ColumnNotFound, assignment.column);
-    assign(*column, assignment.value);
-  }
+  for (const Assignment& assignment : assignments)
+    assign(table.resolve_column(assignment.column), assignment.value);
 }
 
 void SetClause::assign(ColumnPosition column, Expr value) {

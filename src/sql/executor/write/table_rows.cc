@@ -47,7 +47,8 @@ std::optional<Collision> TableRows::find_collision_in(OpenIndex& index, std::spa
 void TableRows::insert(std::span<const Value> row) {
   encode(row);
   if (!txn_.insert_if_absent(rows_, new_key_, stored_row_)) throw SqlError(SqlError::DuplicateKey);
-  insert_index_entries(indexes(), row, new_key_);
+  for (OpenIndex& index : indexes())
+    if (index.covers(row)) index.insert_entries(row, new_key_);
   if (vectors_) vectors_->inserted(row);
   finish_row();
 }
@@ -106,7 +107,8 @@ void TableRows::write_cells(std::string_view key, std::span<const ColumnPosition
 }
 
 void TableRows::remove(std::string_view key, std::span<const Value> row) {
-  remove_index_entries(indexes(), row, key);
+  for (OpenIndex& index : indexes())
+    if (index.covers(row)) index.remove_entries(row, key);
   txn_.remove(rows_, key);
   if (vectors_) vectors_->removed(row);
   finish_row();

@@ -31,6 +31,8 @@ class TargetSearch {
   TargetSearch(const TableSchema& table, std::string_view name, const std::optional<Expr>& where,
                std::optional<std::vector<ColumnPosition>> columns, SuppliedRows supplied);
 
+  bool finds_all_rows() const noexcept { return !where_; }
+
   // Those for which WHERE is true by now, all of them when there is none. They are read before anything
   // changes, so that a statement never meets what it has written itself.
   std::vector<TargetRow> find(const QueryContext& queries, ChangedTable& table) const;

@@ -39,10 +39,6 @@ TriggerList find_matching(const Catalog& catalog, std::string_view name, const T
   return found;
 }
 
-bool has_timing(const TriggerList& triggers, TriggerTiming timing) {
-  return std::ranges::find(triggers, timing, &TriggerDef::timing) != triggers.end();
-}
-
 bool has_transition_tables(const TriggerList& triggers) {
   return std::ranges::any_of(triggers,
                              [](const TriggerDef* trigger) { return trigger->referencing.has_value(); });
@@ -190,8 +186,11 @@ void Triggers::fire_row(TriggerTiming timing, const Row* old_row, const Row* new
 
 void Triggers::fire_after_statement() { matching_->fire_after_statement(); }
 
-bool is_writable(const Catalog& catalog, const ViewDef& view, TriggerEvent::Kind kind) {
-  return has_timing(find_matching(catalog, view.name, {.kind = kind}), TriggerTiming::InsteadOf);
+void check_writable(const Catalog& catalog, const ViewDef& view, TriggerEvent::Kind kind,
+                    std::string_view written_name) {
+  const TriggerList found = find_matching(catalog, view.name, {.kind = kind});
+  if (std::ranges::find(found, TriggerTiming::InsteadOf, &TriggerDef::timing) == found.end())
+    throw SqlError(SqlError::CannotModifyView, written_name);
 }
 
 }  // namespace vorlane

@@ -62,7 +62,9 @@ class Triggers {
   bool show_coming_rows_ = false;
 };
 
-// Whether an INSTEAD OF trigger lets a view take this kind of change. One for UPDATE OF is not enough.
-bool is_writable(const Catalog& catalog, const ViewDef& view, TriggerEvent::Kind kind);
+// Fails with `CannotModifyView` unless an INSTEAD OF trigger lets the view take this kind of change. One for
+// UPDATE OF is not enough.
+void check_writable(const Catalog& catalog, const ViewDef& view, TriggerEvent::Kind kind,
+                    std::string_view written_name);
 
 }  // namespace vorlane

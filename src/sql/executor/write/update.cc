@@ -16,9 +16,8 @@ namespace {
 // An UPDATE of one table, which may run any number of times. All that it is given outlives it.
 class Update {
  public:
-  Update(const QueryContext& queries, const UpdateStmt& update, const UpdatePlan& plan)
+  Update(const QueryContext& queries, const UpdatePlan& plan)
       : queries_(queries),
-        assignments_(update.assignments),
         plan_(plan),
         table_(queries, *plan.table),
         triggers_(queries, *plan.table, plan.set),
@@ -50,13 +49,12 @@ class Update {
     const QueryContext before = queries_.with_txn(*reader);
     const OuterRow row = plan_.search.outer_row();
     SubquerySlots slots(before, row);
-    std::vector<Assignment> assignments = assignments_;
+    std::vector<Assignment> assignments = plan_.assignments;
     for (Assignment& assignment : assignments) slots.prepare(assignment.value);
     return mutation_.update(SetClause(table_.schema(), assignments, &slots), std::move(rows), triggers_);
   }
 
   const QueryContext& queries_;
-  const std::vector<Assignment>& assignments_;
   const UpdatePlan& plan_;
   ChangedTable table_;
   Triggers triggers_;
@@ -67,19 +65,19 @@ class Update {
 
 UpdatePlan::UpdatePlan(TablePtr target, const UpdateStmt& update, SuppliedRows supplied)
     : table(std::move(target)),
-      set(*table, update.assignments),
-      set_has_subquery(any_child(update.assignments, expr_has_subquery)),
+      assignments(update.assignments),
+      set(*table, assignments),
+      set_has_subquery(any_child(assignments, expr_has_subquery)),
       search(*table, update.table, update.where_clause,
-             update.returning ? std::nullopt : columns_read_by_update(*table, update.assignments, set),
-             supplied),
+             update.returning ? std::nullopt : columns_read_by_update(*table, assignments, set), supplied),
       returning(plan_returning(*table, update.returning)) {}
 
 Outcome execute_update(const QueryContext& queries, const UpdateStmt& update) {
   return prepare_update(queries, update)();
 }
 
-Outcome run_update(const QueryContext& queries, const UpdateStmt& update, const UpdatePlan& plan) {
-  return Update(queries, update, plan).run();
+Outcome run_update(const QueryContext& queries, const UpdatePlan& plan) {
+  return Update(queries, plan).run();
 }
 
 PreparedChange prepare_update(const QueryContext& queries, const UpdateStmt& update) {
@@ -88,7 +86,7 @@ PreparedChange prepare_update(const QueryContext& queries, const UpdateStmt& upd
     return [&, view = target.view] { return update_through_view(queries, *view, update); };
   const auto plan =
       std::make_shared<const UpdatePlan>(target.table, update, SuppliedRows::of(queries.context));
-  return [plan, prepared = std::make_shared<Update>(queries, update, *plan)] { return prepared->run(); };
+  return [plan, prepared = std::make_shared<Update>(queries, *plan)] { return prepared->run(); };
 }
 
 }  // namespace vorlane

@@ -14,6 +14,7 @@ struct UpdatePlan {
   UpdatePlan(TablePtr target, const UpdateStmt& update, SuppliedRows supplied);
 
   const TablePtr table;
+  const std::vector<Assignment>& assignments;
   const SetClause set;
   const bool set_has_subquery;
   const TargetSearch search;
@@ -24,7 +25,7 @@ struct UpdatePlan {
 Outcome execute_update(const QueryContext& queries, const UpdateStmt& update);
 PreparedChange prepare_update(const QueryContext& queries, const UpdateStmt& update);
 
-// The same with a plan that was made for this statement and the objects of this catalog.
-Outcome run_update(const QueryContext& queries, const UpdateStmt& update, const UpdatePlan& plan);
+// The same with a plan that was made for the objects of this catalog.
+Outcome run_update(const QueryContext& queries, const UpdatePlan& plan);
 
 }  // namespace vorlane

@@ -16,11 +16,6 @@
 namespace vorlane {
 namespace {
 
-void check_writable(const QueryContext& queries, const ViewDef& view, TriggerEvent::Kind kind,
-                    std::string_view written_name) {
-  if (!is_writable(queries.catalog, view, kind)) throw SqlError(SqlError::CannotModifyView, written_name);
-}
-
 Relation read_view(const QueryContext& queries, const ViewDef& view, const std::optional<Expr>& where) {
   const SelectStmt select{.columns = {SelectColumn()}, .from = {.name = view.name}, .where_clause = where};
   QueryContext reading = queries;
@@ -124,7 +119,7 @@ std::vector<SourceColumn> find_view_columns(const QueryContext& queries, const V
 }
 
 Outcome insert_through_view(const QueryContext& queries, const ViewDef& view, const InsertStmt& insert) {
-  check_writable(queries, view, TriggerEvent::Insert, insert.table);
+  check_writable(queries.catalog, view, TriggerEvent::Insert, insert.table);
   const std::vector<SourceColumn> columns = find_view_columns(queries, view);
   const std::vector<uint32_t> targets = find_insert_targets(columns, insert);
   ViewInsertion insertion(queries, view, columns, targets);
@@ -133,7 +128,7 @@ Outcome insert_through_view(const QueryContext& queries, const ViewDef& view, co
 }
 
 Outcome update_through_view(const QueryContext& queries, const ViewDef& view, const UpdateStmt& update) {
-  check_writable(queries, view, TriggerEvent::Update, update.table);
+  check_writable(queries.catalog, view, TriggerEvent::Update, update.table);
   TriggerEvent event{.kind = TriggerEvent::Update};
   for (const Assignment& assignment : update.assignments) event.columns.push_back(assignment.column);
   const Relation found = read_view(queries, view, update.where_clause);
@@ -149,7 +144,7 @@ Outcome update_through_view(const QueryContext& queries, const ViewDef& view, co
 }
 
 Outcome delete_through_view(const QueryContext& queries, const ViewDef& view, const DeleteStmt& deletion) {
-  check_writable(queries, view, TriggerEvent::Delete, deletion.table);
+  check_writable(queries.catalog, view, TriggerEvent::Delete, deletion.table);
   const Relation found = read_view(queries, view, deletion.where_clause);
   Triggers triggers(queries, view, found.columns, {.kind = TriggerEvent::Delete});
   Row old_row;
