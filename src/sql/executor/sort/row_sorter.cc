@@ -1,7 +1,6 @@
 #include "sql/executor/sort/row_sorter.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "base/eager.h"
 
