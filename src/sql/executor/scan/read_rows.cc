@@ -80,9 +80,10 @@ void read_named_row(Txn& txn, const TableRead& read, std::string_view key, const
 
 NamedRows read_named_rows(Txn& txn, const TableRead& read, const RowKeys& keys,
                           const StatementContext& context) {
-  PathRows path(txn, read.table(), {.kind = AccessPath::ListedRows, .row_keys = keys},
+  PathRows path(txn, read.table(),
+                {.kind = AccessPath::ListedRows, .row_keys = keys, .answered = Answered::all()},
                 ScanDirection::Forward);
-  BatchReader reader(read, BatchReader::Where::IsKnownTrue, context);
+  BatchReader reader(read, path.answered(), context);
   NamedRows named{ColumnRows(read.table().columns.size())};
   uint32_t key = 0;
   size_t bytes = 0;
