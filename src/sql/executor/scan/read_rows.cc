@@ -61,8 +61,8 @@ void read_named_row(Txn& txn, const TableRead& read, std::string_view key, const
   std::optional<LeafCell> cell = find_cell(txn, txn.open_tree(read.table().name).root, key);
   if (!cell) return;
   const SplitDecodePlan* const split = read.says_only_key() ? nullptr : read.split();
-  LongRows stored(txn, split != nullptr ? &split->tested : nullptr,
-                  split != nullptr ? split->rest : read.decoded(), false);
+  const DecodePlan& rest = split != nullptr ? split->rest : read.decoded();
+  LongRows stored(txn, split != nullptr ? &split->tested : nullptr, rest, false);
   stored.begin({&*cell, 1});
   OneRow row(read.table().columns.size());
   const auto decode = [&](const DecodePlan& plan) {
@@ -74,7 +74,7 @@ void read_named_row(Txn& txn, const TableRead& read, std::string_view key, const
     const RowEvaluator evaluate{context, table_scope(read.table())};
     if (!is_true(evaluate(condition.find(read, context), row.values()))) return;
   }
-  decode(split != nullptr ? split->rest : read.decoded());
+  decode(rest);
   sink(row.batch(read.decoded().columns()));
 }
 
