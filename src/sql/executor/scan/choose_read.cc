@@ -189,8 +189,8 @@ class ReadChooser {
   AccessPath list_in_index_order(AccessPath path) const {
     const IndexEncoder& encoder = *std::ranges::find(index_encoders(table_), path.ordering_index,
                                                      [](const IndexEncoder& one) { return &one.index(); });
-    std::vector<ColumnPosition> columns = encoder.key_columns();
-    columns.insert(columns.end(), encoder.predicate_columns().begin(), encoder.predicate_columns().end());
+    std::vector<ColumnPosition> columns;
+    encoder.add_columns_to(columns);
     const DecodePlan decoded(table_, std::move(columns));
     const StatementContext context = index_context(context_);
 
