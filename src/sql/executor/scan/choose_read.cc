@@ -154,7 +154,7 @@ class ReadChooser {
     const uint64_t first_rows = estimate_rows(txn_, table_, bound_.path);
     // A few rows are read in the time of asking how long they are.
     if (first_rows <= kLittleWork / kRowsPerLookup) work_per_test_ = 0;
-    if (work_for(first_rows, first) <= kLittleWork || other_paths().empty())
+    if (work_for(first_rows, first) <= kLittleWork)
       return {nullptr, work_on(first, first_rows, first_rows), first_rows};
     uint64_t most = first_rows;
     std::vector<uint64_t> rows;
