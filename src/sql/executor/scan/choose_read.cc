@@ -171,8 +171,8 @@ class ReadChooser {
   }
 
   AccessPath unite(PathUnion parts) const {
-    RowKeys keys;
     AccessPath listed = list_rows({});
+    RowKeys& keys = listed.row_keys;
     listed.answered = parts.front().answered;
     for (AccessPath& part : parts) {
       PathRows rows(txn_, table_, std::move(part), ScanDirection::Forward);
@@ -181,7 +181,6 @@ class ReadChooser {
     }
     stable_sort_by_moving(keys, std::less(), context_.cancel);
     keys.erase(std::unique(keys.begin(), keys.end()), keys.end());
-    listed.row_keys = std::move(keys);
     return listed;
   }
 
