@@ -62,7 +62,7 @@ void read_named_row(Txn& txn, const TableRead& read, std::string_view key, const
   if (!cell) return;
   const SplitDecodePlan* const split = read.says_only_key() ? nullptr : read.split();
   const DecodePlan& rest = split != nullptr ? split->rest : read.decoded();
-  LongRows stored(txn, split != nullptr ? &split->tested : nullptr, rest, false);
+  LongRows stored(txn, split, rest, false);
   stored.begin({&*cell, 1});
   OneRow row(read.table().columns.size());
   const auto decode = [&](const DecodePlan& plan) {
