@@ -67,7 +67,7 @@ void read_named_row(Txn& txn, const TableRead& read, std::string_view key, const
   OneRow row(read.table().columns.size());
   const auto decode = [&](const DecodePlan& plan) {
     if (plan.reads_row()) stored.fetch(0, plan);
-    plan.decode_row(key, plan.reads_row() ? cell->value : "", row.values(), context);
+    plan.decode_row(key, cell->value, row.values(), context);
   };
   if (split != nullptr) {
     decode(split->tested);
