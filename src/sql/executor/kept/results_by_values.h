@@ -17,7 +17,6 @@ class NumberedValues {
  public:
   // Nothing for values whose hash is that of many others.
   std::optional<uint32_t> number_of(std::span<const Value> values);
-  size_t size() const noexcept { return numbers_.size(); }
   void clear();
 
  private:
@@ -34,10 +33,10 @@ class ResultsByValues {
   // Empty until somebody fills it, and good until `clear`. Null: there is none for these values, and each run
   // is on its own.
   Place* place_of(std::span<const Value> values) {
-    const size_t known = size();
     const auto number = numbers_.number_of(values);
-    if (size() > known) return &places_.emplace_back();
-    return number ? &places_[*number] : nullptr;
+    if (!number) return nullptr;
+    if (*number == places_.size()) places_.emplace_back();
+    return &places_[*number];
   }
   // The same, but null for all values that have been asked about before.
   Place* add_place(std::span<const Value> values) {
@@ -46,7 +45,7 @@ class ResultsByValues {
     return size() > known ? place : nullptr;
   }
 
-  size_t size() const noexcept { return numbers_.size(); }
+  size_t size() const noexcept { return places_.size(); }
   void clear() {
     numbers_.clear();
     places_.clear();

@@ -31,19 +31,17 @@ void unshare_constants(Expr& expr) {
 
 }  // namespace
 
-BatchReader::BatchReader(const TableRead& read, Where where, const StatementContext& context,
-                         const Expr* answered)
+BatchReader::BatchReader(const TableRead& read, const Answered& answered, const StatementContext& context)
     : read_(read),
       context_(context),
-      split_(where == Where::IsTested ? read.split() : nullptr),
-      answered_(answered) {
-  if (split_ == nullptr || answered == nullptr) return;
+      answered_(answered),
+      split_(answered.is_all() ? nullptr : read.split()) {
+  if (split_ == nullptr || answered.part() == nullptr) return;
   split_ = &own_split_.emplace(read.split_by(own_condition()));  // a searched text need not be read
 }
 
 BatchReader::BatchReader(const BatchReader& other)
-    : BatchReader(other.read_, other.split_ != nullptr ? Where::IsTested : Where::IsKnownTrue, other.context_,
-                  other.answered_) {
+    : BatchReader(other.read_, other.answered_, other.context_) {
   if (other.own_condition_) unshare_constants(own_condition_.emplace(*other.own_condition_));
 }
 
@@ -65,14 +63,15 @@ bool BatchReader::has_volatile_condition() {
 }
 
 const Expr& BatchReader::own_condition() {
-  if (!own_condition_) unshare_constants(own_condition_.emplace(read_.condition_of_run(context_, answered_)));
+  if (!own_condition_)
+    unshare_constants(own_condition_.emplace(read_.condition_of_run(context_, answered_.part())));
   return *own_condition_;
 }
 
 void BatchReader::prepare_filter(size_t rows) {
   if (!evaluate_) evaluate_.emplace(RowEvaluator{context_, table_scope(read_.table())});
   rows_tested_ += rows;
-  const bool wants_own = rows_tested_ > kRowsTestedAsPlanned || answered_ != nullptr;
+  const bool wants_own = rows_tested_ > kRowsTestedAsPlanned || answered_.part() != nullptr;
   const Expr* const shared = wants_own ? nullptr : read_.condition();
   filters_with_own_ = shared == nullptr;
   if (filters_with_own_)

@@ -9,12 +9,11 @@
 namespace vorlane {
 
 // What a thread needs for the rows of one run of a TableRead, on however many paths: the plans that decode
-// them, and the filter for the WHERE. The plan and the context outlive it.
+// them, and the filter for the WHERE. All that it is given outlives it.
 class BatchReader {
  public:
-  enum class Where : uint8_t { IsTested, IsKnownTrue };
-  BatchReader(const TableRead& read, Where where, const StatementContext& context,
-              const Expr* answered = nullptr);
+  // What the paths have answered of the WHERE is not tested.
+  BatchReader(const TableRead& read, const Answered& answered, const StatementContext& context);
   // For another thread, which need not work out the constants of the WHERE again.
   BatchReader(const BatchReader& other);
 
@@ -38,9 +37,9 @@ class BatchReader {
 
   const TableRead& read_;
   const StatementContext& context_;
+  const Answered& answered_;
   const SplitDecodePlan* split_;
-  const Expr* const answered_;                // the part of the WHERE that is known to be true
-  std::optional<SplitDecodePlan> own_split_;  // without that part, where there is one
+  std::optional<SplitDecodePlan> own_split_;  // where only a part is answered: without that
 
   size_t rows_tested_ = 0;
   std::optional<Expr> own_condition_;

@@ -154,7 +154,7 @@ class ReadChooser {
     const uint64_t first_rows = estimate_rows(txn_, table_, bound_.path);
     // A few rows are read in the time of asking how long they are.
     if (first_rows <= kLittleWork / kRowsPerLookup) work_per_test_ = 0;
-    if (work_for(first_rows, first) <= kLittleWork || other_paths().empty())
+    if (work_for(first_rows, first) <= kLittleWork)
       return {nullptr, work_on(first, first_rows, first_rows), first_rows};
     uint64_t most = first_rows;
     std::vector<uint64_t> rows;
@@ -171,8 +171,8 @@ class ReadChooser {
   }
 
   AccessPath unite(PathUnion parts) const {
-    RowKeys keys;
     AccessPath listed = list_rows({});
+    RowKeys& keys = listed.row_keys;
     listed.answered = parts.front().answered;
     for (AccessPath& part : parts) {
       PathRows rows(txn_, table_, std::move(part), ScanDirection::Forward);
@@ -181,7 +181,6 @@ class ReadChooser {
     }
     stable_sort_by_moving(keys, std::less(), context_.cancel);
     keys.erase(std::unique(keys.begin(), keys.end()), keys.end());
-    listed.row_keys = std::move(keys);
     return listed;
   }
 
@@ -189,8 +188,8 @@ class ReadChooser {
   AccessPath list_in_index_order(AccessPath path) const {
     const IndexEncoder& encoder = *std::ranges::find(index_encoders(table_), path.ordering_index,
                                                      [](const IndexEncoder& one) { return &one.index(); });
-    std::vector<ColumnPosition> columns = encoder.key_columns();
-    columns.insert(columns.end(), encoder.predicate_columns().begin(), encoder.predicate_columns().end());
+    std::vector<ColumnPosition> columns;
+    encoder.add_columns_to(columns);
     const DecodePlan decoded(table_, std::move(columns));
     const StatementContext context = index_context(context_);
 

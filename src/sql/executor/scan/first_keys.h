@@ -2,8 +2,6 @@
 
 #include <cstdint>
 #include <optional>
-#include <string>
-#include <vector>
 
 #include "sql/planner/table_read.h"
 #include "txn/txn.h"

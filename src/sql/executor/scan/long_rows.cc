@@ -67,7 +67,7 @@ void LongRows::begin(std::span<LeafCell> cells) {
 
 bool LongRows::has_all(const RowExcerpt& excerpt) const {
   return excerpt.has(rest_.stored().slots()) &&
-         (tested_ == nullptr || excerpt.has(tested_->stored().slots()));
+         (split_ == nullptr || excerpt.has(split_->tested.stored().slots()));
 }
 
 size_t LongRows::count_together(size_t first) const {

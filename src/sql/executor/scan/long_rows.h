@@ -9,8 +9,8 @@
 #include <vector>
 
 #include "page/leaf_node.h"
-#include "sql/encoding/decode_plan.h"
 #include "sql/encoding/row_excerpt.h"
+#include "sql/encoding/row_reader.h"
 #include "txn/txn.h"
 
 namespace vorlane {
@@ -20,10 +20,10 @@ namespace vorlane {
 // as far as it is wanted and no sooner, and so few at a time that it is no matter how long they are.
 class LongRows {
  public:
-  // The rows are read with the first plan, which may be null, and then with the other. Where they are read
-  // `in_order`, the budget is charged only as long as they are held.
-  LongRows(Txn& txn, const DecodePlan* tested, const DecodePlan& rest, bool in_order) noexcept
-      : txn_(txn), tested_(tested), rest_(rest), in_order_(in_order) {}
+  // The rows are read for their test, unless `split` is null, and then with the other plan. Where they are
+  // read `in_order`, the budget is charged only as long as they are held.
+  LongRows(Txn& txn, const SplitDecodePlan* split, const DecodePlan& rest, bool in_order) noexcept
+      : txn_(txn), split_(split), rest_(rest), in_order_(in_order) {}
   ~LongRows();  // leaves nothing of the rows in memory that is free
 
   // For the cells of the next run. Those that have become whole rows are Inline from then on.
@@ -56,7 +56,7 @@ class LongRows {
   void fetch(LongRow& row, const DecodePlan& plan);
 
   Txn& txn_;
-  const DecodePlan* const tested_;
+  const SplitDecodePlan* const split_;
   const DecodePlan& rest_;
   const bool in_order_;
   std::span<LeafCell> cells_;

@@ -19,7 +19,6 @@
 #include "sql/executor/scan/scan_table.h"
 #include "sql/planner/column_condition.h"
 #include "sql/planner/costs.h"
-#include "sql/planner/indexed_search.h"
 #include "sql/schema/table_scope.h"
 #include "sql/value/sql_error.h"
 #include "vector/column_index.h"

@@ -27,8 +27,7 @@ PassingRows::PassingRows(PathRows& path, BatchReader& reader, RowLimit limit)
       reader_(reader),
       reads_rows_(!read_.wants_keys_only() ||
                   (reader.split() != nullptr && reader.split()->tested.reads_row())),
-      long_rows_(path.txn(), reader.split() != nullptr ? &reader.split()->tested : nullptr, reader.rest(),
-                 path.reads_table()),
+      long_rows_(path.txn(), reader.split(), reader.rest(), path.reads_table()),
       left_(limit) {
   if (!reads_rows_) path.leave_out_rows();
 }

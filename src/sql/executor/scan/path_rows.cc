@@ -150,7 +150,8 @@ bool PathRows::is_surely_row() const noexcept {
   return source_ != Source::Postings || std::ranges::find(key_, kPostingSeparator) == key_.end();
 }
 
-std::string_view PathRows::found_row(const IsEnough& is_enough) {
+std::string_view PathRows::row(const IsEnough& is_enough) {
+  if (source_ == Source::Table) return entries_->value(is_enough);
   return is_covering_ ? row_of_entry() : read_stored_row(txn_, cell_, is_enough, buffer_);
 }
 

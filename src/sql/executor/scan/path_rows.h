@@ -38,9 +38,7 @@ class PathRows {
   // The row's key in the tree of its table, and what stands there. Good until the next move. A long row is
   // fetched only here, as far as is enough.
   std::string_view key() const noexcept { return key_; }
-  std::string_view row(const IsEnough& is_enough = nullptr) {
-    return source_ == Source::Table ? entries_->value(is_enough) : found_row(is_enough);
-  }
+  std::string_view row(const IsEnough& is_enough);
 
   // Appends the keys of all rows, also of those that are gone. Nothing else is asked of the path then.
   void take_keys(RowKeys& keys);
@@ -93,7 +91,6 @@ class PathRows {
   bool next_entry();
   bool look_up_next();
   bool is_surely_row() const noexcept;
-  std::string_view found_row(const IsEnough& is_enough);
   std::string_view row_of_entry();
   void decode_entry();
 

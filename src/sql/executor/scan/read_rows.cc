@@ -61,28 +61,29 @@ void read_named_row(Txn& txn, const TableRead& read, std::string_view key, const
   std::optional<LeafCell> cell = find_cell(txn, txn.open_tree(read.table().name).root, key);
   if (!cell) return;
   const SplitDecodePlan* const split = read.says_only_key() ? nullptr : read.split();
-  LongRows stored(txn, split != nullptr ? &split->tested : nullptr,
-                  split != nullptr ? split->rest : read.decoded(), false);
+  const DecodePlan& rest = split != nullptr ? split->rest : read.decoded();
+  LongRows stored(txn, split, rest, false);
   stored.begin({&*cell, 1});
   OneRow row(read.table().columns.size());
   const auto decode = [&](const DecodePlan& plan) {
     if (plan.reads_row()) stored.fetch(0, plan);
-    plan.decode_row(key, plan.reads_row() ? cell->value : "", row.values(), context);
+    plan.decode_row(key, cell->value, row.values(), context);
   };
   if (split != nullptr) {
     decode(split->tested);
     const RowEvaluator evaluate{context, table_scope(read.table())};
     if (!is_true(evaluate(condition.find(read, context), row.values()))) return;
   }
-  decode(split != nullptr ? split->rest : read.decoded());
+  decode(rest);
   sink(row.batch(read.decoded().columns()));
 }
 
 NamedRows read_named_rows(Txn& txn, const TableRead& read, const RowKeys& keys,
                           const StatementContext& context) {
-  PathRows path(txn, read.table(), {.kind = AccessPath::ListedRows, .row_keys = keys},
+  PathRows path(txn, read.table(),
+                {.kind = AccessPath::ListedRows, .row_keys = keys, .answered = Answered::all()},
                 ScanDirection::Forward);
-  BatchReader reader(read, BatchReader::Where::IsKnownTrue, context);
+  BatchReader reader(read, path.answered(), context);
   NamedRows named{ColumnRows(read.table().columns.size())};
   uint32_t key = 0;
   size_t bytes = 0;

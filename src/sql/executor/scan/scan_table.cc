@@ -27,9 +27,7 @@ TableScan::TableScan(Txn& txn, const TableRead& read, ChosenRead chosen, const S
       direction_(chosen.direction),
       limit_(chosen.limit),
       path_(txn, read.table(), std::move(chosen.path), chosen.direction),
-      reader_(read,
-              path_.answered().is_all() ? BatchReader::Where::IsKnownTrue : BatchReader::Where::IsTested,
-              context, path_.answered().part()),
+      reader_(read, path_.answered(), context),
       rows_(path_, reader_, limit_of(chosen)) {}
 
 void TableScan::hand_to(const BatchSink& sink) {

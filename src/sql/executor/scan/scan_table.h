@@ -3,7 +3,6 @@
 #include <cstdint>
 #include <optional>
 #include <string_view>
-#include <utility>
 
 #include "sql/executor/scan/choose_read.h"
 #include "sql/executor/scan/passing_rows.h"

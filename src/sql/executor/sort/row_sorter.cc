@@ -1,7 +1,6 @@
 #include "sql/executor/sort/row_sorter.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "base/eager.h"
 
@@ -94,13 +93,13 @@ void RowSorter::leave_out_worse(Batch& batch) {
   std::erase_if(batch.rows, [&](uint16_t row) { return compare_rows(offered_, row, worst_, 0) >= 0; });
 }
 
-bool RowSorter::hand_to(const BatchSink& sink, size_t width) {
-  if (rows_.empty()) return true;
+void RowSorter::hand_to(const BatchSink& sink, size_t width) {
+  if (rows_.empty()) return;
   if (ties_ == Ties::AsHeap) keep_best();
   const LargeVector<uint32_t> order =
       sorted_rows(sort_columns(rows_, sort_by_), rows_.size(), limit_, cancel_);
   rows_.narrow(width);
-  return rows_.hand_to(
+  rows_.hand_to(
       [&](Batch& batch) {
         poll_cancel(cancel_);
         return sink(batch);

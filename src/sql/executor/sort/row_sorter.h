@@ -31,8 +31,8 @@ class RowSorter {
   // Takes all rows.
   BatchSink sink();
 
-  // Once, with the first `width` columns. False when the sink wants no more.
-  bool hand_to(const BatchSink& sink, size_t width);
+  // Once, with the first `width` columns.
+  void hand_to(const BatchSink& sink, size_t width);
 
  private:
   void add(Batch& batch);
