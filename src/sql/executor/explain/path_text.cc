@@ -6,6 +6,7 @@
 
 #include "base/ascii.h"
 #include "base/float_digits.h"
+#include "sql/value/operators.h"
 #include "sql/value/value_text.h"
 
 namespace vorlane {
@@ -44,21 +45,6 @@ std::string sql_literal(const Value& value) {
   }
 }
 
-const char* operator_text(BinOp op) {
-  switch (op) {
-    case BinOp::Lt:
-      return "<";
-    case BinOp::Gt:
-      return ">";
-    case BinOp::LtEq:
-      return "<=";
-    case BinOp::GtEq:
-      return ">=";
-    default:
-      return "=";
-  }
-}
-
 // What a path knows of the columns of its key: "a = 1, b > 5".
 class Terms {
  public:
@@ -66,7 +52,7 @@ class Terms {
 
   void add(ColumnPosition column, BinOp op, std::string_view value) {
     if (!text_.empty()) text_ += ", ";
-    text_ += fmt::format("{} {} {}", table_.columns[column].name, operator_text(op), value);
+    text_ += fmt::format("{} {} {}", table_.columns[column].name, operator_sql(op), value);
   }
 
   std::string in_parentheses() const { return text_.empty() ? "" : fmt::format(" ({})", text_); }
