@@ -12,16 +12,12 @@
 namespace vorlane {
 namespace {
 
-std::string real_literal(double value) {
-  if (std::isfinite(value)) return FloatDigits(value).plain_text();
-  return std::isnan(value) ? "NaN" : value > 0 ? "inf" : "-inf";
-}
-
 // To be read by people: it need not parse.
 std::string sql_literal(const Value& value) {
   switch (value.tag()) {
     case ValueTag::Real:
-      return real_literal(value.as_real());
+      return std::isfinite(value.as_real()) ? FloatDigits(value.as_real()).plain_text()
+                                            : value_to_display(value);
     case ValueTag::Text:
       return fmt::format("'{}'", value.as_text().view());
     case ValueTag::Blob:
