@@ -121,7 +121,7 @@ class StatementLines {
     const TablePtr table = queries_.catalog.find_table(name);
     if (table == nullptr) throw SqlError(SqlError::TableNotFound, name);
     const AccessPath path = plan_described_access(*table, where ? &*where : nullptr, queries_.context);
-    return describe_access_path({.name = name}, *table, path, queries_.txn.open_tree(table->name).entries);
+    return describe_access_path({.name = name}, *table, path, queries_.txn);
   }
 
   const QueryContext& queries_;

@@ -85,7 +85,8 @@ std::string describe_index(const TableSchema& table, const AccessPath& path) {
 }  // namespace
 
 std::string describe_access_path(const FromItem& item, const TableSchema& table, const AccessPath& path,
-                                 uint64_t rows) {
+                                 Txn& txn) {
+  const uint64_t rows = txn.open_tree(table.name).entries;
   std::string name = ascii_lower(item.name);
   if (!equals_ignore_case(item.qualifier(), item.name)) name += " AS " + ascii_lower(item.qualifier());
   if (path.kind == AccessPath::FullScan) return fmt::format("SCAN TABLE {} rows={}", name, rows);

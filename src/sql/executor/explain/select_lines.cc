@@ -83,7 +83,7 @@ class BlockLines {
     const auto label = find_select_label(select_, table, queries_.context);
     const Expr* const where = select_.where_clause ? &*select_.where_clause : nullptr;
     const AccessPath path = plan_described_access(table, where, queries_.context);
-    std::string line = describe_table(select_.from, table, path);
+    std::string line = describe_access_path(select_.from, table, path, queries_.txn);
     if (select_is_covering(select_, table, path) && queries_.catalog.find_matview(table.name) == nullptr)
       line += " COVERING";
     if (label) {
@@ -121,14 +121,11 @@ class BlockLines {
   }
 
  private:
-  std::string describe_table(const FromItem& item, const TableSchema& table, const AccessPath& path) const {
-    return describe_access_path(item, table, path, queries_.txn.open_tree(table.name).entries);
-  }
-
   // One that is read whole.
   std::string describe_source(const FromItem& item) const {
     const std::optional<NamedSource> source = find_named_source(queries_, item);
-    if (const auto table = source_as<TablePtr>(source)) return describe_table(item, *table, {});
+    if (const auto table = source_as<TablePtr>(source))
+      return describe_access_path(item, *table, {}, queries_.txn);
     const std::string name = ascii_lower(item.name);
     if (source_as<ViewPtr>(source)) return "SCAN VIEW " + name;
     if (item.subquery || source_as<RelationPtr>(source)) return "SCAN CTE " + name;
