@@ -21,13 +21,6 @@ struct PlannedWindow {
   Collation collation;  // of the first one
 };
 
-Frame planned_frame(const WindowCall& call, const WindowFunction& function, const StatementContext& context) {
-  const WindowFrame frame = effective_frame(call.spec);
-  // A function that does not look at its frame takes every RANGE.
-  if (!function.reads_frame && frame.units == FrameUnits::Range) return {};
-  return resolve_frame(frame, context);
-}
-
 // The rows in the order of each window. Calls with the same order share it from the first of them to the
 // last.
 class SharedWindows {
@@ -127,7 +120,7 @@ void Windows::add(const WindowItem& item) {
   const WindowCall& call = item.call;
   const WindowFunction& function = find_window_function(call.name, call.args.size());
   PlannedWindow planned{.function = function,
-                        .frame = planned_frame(call, function, evaluate_.context),
+                        .frame = find_frame(call.spec, function.reads_frame, evaluate_.context),
                         .order = order_of(call.spec),
                         .arguments = {},
                         .collation = item.collation};
