@@ -78,7 +78,7 @@ ColumnBuffer run_call(const PlannedWindow& call, const SortedWindow& window, con
   for (size_t i = 0; i < window.partitions(); ++i)
     call.function.compute({.rows = window.partition(i),
                            .changes = window.changes(i),
-                           .has_order = window.has_order(),
+                           .has_order = call.order.has_order_by(),
                            .arguments = arguments,
                            .collation = call.collation,
                            .frame = call.frame,
