@@ -1,5 +1,6 @@
 #include "sql/executor/window/windows.h"
 
+#include <algorithm>
 #include <optional>
 
 #include "base/cancel.h"
@@ -19,46 +20,6 @@ struct PlannedWindow {
   WindowOrder order;
   std::vector<uint32_t> arguments;
   Collation collation;  // of the first one
-};
-
-// The rows in the order of each window. Calls with the same order share it from the first of them to the
-// last.
-class SharedWindows {
- public:
-  SharedWindows(std::span<const PlannedWindow> calls, const ColumnRows& rows, const CancelFlag* cancel)
-      : rows_(rows), cancel_(cancel) {
-    for (size_t call = 0; call < calls.size(); ++call) {
-      const WindowOrder& order = calls[call].order;
-      size_t slot = 0;
-      while (slot < slots_.size() && slots_[slot].order != order) ++slot;
-      if (slot == slots_.size()) slots_.push_back({order, call, std::nullopt});
-      slots_[slot].last_call = call;
-      slot_of_.push_back(slot);
-    }
-  }
-
-  const SortedWindow& of_call(size_t call) {
-    Slot& slot = slots_[slot_of_[call]];
-    if (!slot.window) slot.window.emplace(slot.order, rows_, cancel_);
-    return *slot.window;
-  }
-
-  void release(size_t call) {
-    Slot& slot = slots_[slot_of_[call]];
-    if (slot.last_call == call) slot.window.reset();
-  }
-
- private:
-  struct Slot {
-    const WindowOrder& order;
-    size_t last_call;
-    std::optional<SortedWindow> window;
-  };
-
-  const ColumnRows& rows_;
-  const CancelFlag* cancel_;
-  std::vector<Slot> slots_;
-  std::vector<size_t> slot_of_;  // of each call
 };
 
 // Its results, in the order of the rows.
@@ -154,12 +115,18 @@ ColumnRows Windows::run(const BatchProducer& produce) const {
   Projection inputs(inputs_, evaluate_);
   produce([&](Batch& batch) { return inputs.pass(batch, append_to(rows)); });
 
-  SharedWindows windows(calls_, rows, evaluate_.cancel());
+  // Calls with the same order share the sorted rows, which stay from the first of them to the last.
+  std::vector<std::optional<SortedWindow>> windows(calls_.size());  // by the first
   CancelTicker ticker(evaluate_.cancel());
   std::vector<ColumnBuffer> results;
-  for (size_t call = 0; call < calls_.size(); ++call) {
-    results.push_back(run_call(calls_[call], windows.of_call(call), rows, ticker));
-    windows.release(call);
+  for (auto call = calls_.begin(); call != calls_.end(); ++call) {
+    const auto first = std::ranges::find(calls_, call->order, &PlannedWindow::order);
+    std::optional<SortedWindow>& window = windows[first - calls_.begin()];
+    if (!window) window.emplace(call->order, rows, evaluate_.cancel());
+    results.push_back(run_call(*call, *window, rows, ticker));
+    const bool is_last =
+        std::ranges::find(call + 1, calls_.end(), call->order, &PlannedWindow::order) == calls_.end();
+    if (is_last) window.reset();
   }
   rows.narrow(row_width_);
   for (ColumnBuffer& result : results) rows.add_column(std::move(result));
