@@ -117,7 +117,7 @@ ExecutionResult execute_statement(Txn& txn, Catalog& catalog, const Statement& s
                ? "EXPLAIN ANALYZE of a mutating statement inside a read-only transaction"
                : "cannot execute mutating statement inside a read-only transaction");
   const SchemaObjects* const planned_for = &catalog.objects();
-  if (traits.mutates && !traits.helps_recovery) repair_indexes(*writer, catalog, context);
+  if (traits.mutates && !traits.helps_recovery) repair_indexes({*writer, catalog, context});
   if (&catalog.objects() != planned_for) plan = nullptr;
   const QueryContext queries(txn, catalog, context,
                              {.plans = plan != nullptr ? &plan->blocks() : nullptr, .parts = parts});

@@ -165,7 +165,7 @@ void revalidate_referencing_rows(const DdlContext& ddl, const TableSchema& paren
 }
 
 void apply(const DdlContext& ddl, const Matview& matview, const Refreshment& refreshment) {
-  atomically(ddl.txn, ddl.catalog, [&] {
+  atomically(ddl, [&] {
     const uint64_t removed = remove_stale_rows(ddl, *matview.storage, refreshment);
     if (refreshment.retyped || !matview.view->populated)
       redefine(ddl, *matview.view, refreshment.retyped.value_or(*matview.storage));
