@@ -13,7 +13,4 @@ void execute_create_index(const DdlContext& ddl, const CreateIndexStmt& create);
 // table has changed by the last step.
 LastStep prepare_create_index(const QueryContext& snapshot, const CreateIndexStmt& create);
 
-// The index that a statement describes; its name is in lower case.
-IndexDef define_index(const TableSchema& table, const CreateIndexStmt& create);
-
 }  // namespace vorlane
