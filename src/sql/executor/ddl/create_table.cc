@@ -1,7 +1,5 @@
 #include "sql/executor/ddl/create_table.h"
 
-#include <algorithm>
-
 #include "base/ascii.h"
 #include "sql/executor/ddl/constraint_indexes.h"
 #include "sql/executor/ddl/definition.h"

@@ -2,8 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <algorithm>
-
 #include "base/ascii.h"
 #include "sql/executor/ddl/trigger.h"
 #include "sql/schema/catalog_save.h"

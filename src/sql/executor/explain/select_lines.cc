@@ -2,8 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <algorithm>
-
 #include "base/ascii.h"
 #include "sql/executor/explain/covering.h"
 #include "sql/executor/explain/path_text.h"
