@@ -5,6 +5,7 @@
 #include "sql/eval/eval.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
+#include "sql/value/refuse.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -47,8 +48,7 @@ Frame find_frame(const WindowSpec& spec, bool is_read, const StatementContext& c
     throw invalid_value("invalid window frame bounds");
   const bool is_range = units == FrameUnits::Range;
   if (is_range && !is_read) return {};
-  if (is_range && (first.offset || last.offset))
-    throw SqlError(SqlError::Unsupported, "RANGE with numeric offset");
+  if (is_range && (first.offset || last.offset)) refuse("RANGE with numeric offset");
   const int64_t start = resolve_bound(first, context), end = resolve_bound(last, context);
   return {start, end, is_range && (start == 0 || end == 0)};
 }
