@@ -39,8 +39,9 @@ void finish_concurrently(Session& session, const LastStep& last_step) {
   Catalog changed = session.catalog;
   check_recovery(changed);
   const StatementContext context = session.make_context(*txn);
-  repair_indexes(*txn, changed, context);
-  last_step({*txn, changed, context});
+  const DdlContext ddl{*txn, changed, context};
+  repair_indexes(ddl);
+  last_step(ddl);
   confirm_catalog(changed, *txn);
   txn->check();
   commit_statements(std::move(txn), changed, context, *session.database);

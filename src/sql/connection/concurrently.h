@@ -1,7 +1,7 @@
 #pragma once
 
 #include "sql/connection/session.h"
-#include "sql/executor/ddl/last_step.h"
+#include "sql/executor/ddl/ddl_context.h"
 #include "sql/tree/statement.h"
 
 namespace vorlane {

@@ -8,7 +8,6 @@
 #include "sql/executor/write/insert.h"
 #include "sql/executor/write/update.h"
 #include "sql/value/check_stack.h"
-#include "sql/value/sql_error.h"
 
 namespace vorlane {
 namespace {

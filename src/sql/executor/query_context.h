@@ -4,6 +4,7 @@
 
 #include "sql/planner/relation.h"
 #include "sql/schema/catalog.h"
+#include "sql/value/refuse.h"
 #include "sql/value/statement_context.h"
 #include "txn/txn.h"
 
@@ -36,7 +37,10 @@ struct QueryContext : QuerySurroundings {
   const CancelFlag* cancel() const noexcept { return context.cancel; }
 
   // For whoever changes rows. Fails with `Unsupported` in a transaction that only reads.
-  WriteTxn& writer() const;
+  WriteTxn& writer() const {
+    if (WriteTxn* const writer = txn.writer()) return *writer;
+    refuse("DML CTE bodies require an active write transaction");
+  }
 
   // The same names with other parameters.
   QueryContext with_context(const StatementContext& other) const { return {txn, catalog, other, *this}; }

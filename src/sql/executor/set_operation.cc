@@ -1,7 +1,5 @@
 #include "sql/executor/set_operation.h"
 
-#include <algorithm>
-
 #include "base/cancel.h"
 #include "sql/executor/select/projection.h"
 #include "sql/executor/select/row_window.h"

@@ -23,7 +23,6 @@
 #include "sql/executor/write/update.h"
 #include "sql/schema/catalog_load.h"
 #include "sql/value/refuse.h"
-#include "sql/value/sql_error.h"
 #include "txn/write_txn.h"
 
 namespace vorlane {
@@ -98,11 +97,10 @@ class Dispatcher {
 void check_recovery(const Catalog& catalog) {
   const std::optional<std::string>& reason = catalog.objects().recovery_reason;
   if (!reason) return;
-  throw SqlError(SqlError::Unsupported,
-                 fmt::format("legacy catalog recovery required: {}; only DROP INDEX, DROP TABLE, or ALTER "
-                             "TABLE DROP COLUMN is allowed until every volatile persisted expression is "
-                             "removed",
-                             *reason));
+  refuse(
+      fmt::format("legacy catalog recovery required: {}; only DROP INDEX, DROP TABLE, or ALTER TABLE DROP "
+                  "COLUMN is allowed until every volatile persisted expression is removed",
+                  *reason));
 }
 
 ExecutionResult execute_statement(Txn& txn, Catalog& catalog, const Statement& statement,
@@ -117,7 +115,7 @@ ExecutionResult execute_statement(Txn& txn, Catalog& catalog, const Statement& s
                ? "EXPLAIN ANALYZE of a mutating statement inside a read-only transaction"
                : "cannot execute mutating statement inside a read-only transaction");
   const SchemaObjects* const planned_for = &catalog.objects();
-  if (traits.mutates && !traits.helps_recovery) repair_indexes(*writer, catalog, context);
+  if (traits.mutates && !traits.helps_recovery) repair_indexes({*writer, catalog, context});
   if (&catalog.objects() != planned_for) plan = nullptr;
   const QueryContext queries(txn, catalog, context,
                              {.plans = plan != nullptr ? &plan->blocks() : nullptr, .parts = parts});

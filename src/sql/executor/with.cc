@@ -16,7 +16,7 @@
 #include "sql/tree/statement_traits.h"
 #include "sql/tree/walk.h"
 #include "sql/value/check_stack.h"
-#include "sql/value/sql_error.h"
+#include "sql/value/refuse.h"
 
 namespace vorlane {
 namespace {
@@ -112,8 +112,7 @@ Relation make_entry(const QueryContext& queries, const SelectQuery& query, const
 QueryContext execute_ctes(const QueryContext& queries, const SelectQuery& query) {
   const auto modifies = [](const CteDefinition& cte) { return modifies_data(cte.body); };
   if (query.recursive && std::ranges::any_of(query.ctes, modifies))
-    throw SqlError(SqlError::Unsupported,
-                   "Recursive self-references in data-modifying statements are not allowed");
+    refuse("Recursive self-references in data-modifying statements are not allowed");
   QueryContext inner = queries;
   for (const CteDefinition& cte : query.ctes) {
     poll_cancel(queries.cancel());

@@ -276,14 +276,12 @@ class Extremes : public Accumulators {
         if (order != worse && order != 0) extreme.add(column.at(at));
       });
     };
-    using Order = std::partial_ordering;
     if (column.form == Column::Numbers)
-      add_array(
-          [&](size_t at, const Value& best) -> Order { return column.numbers()[at] <=> best.as_integer(); });
+      add_array([&](size_t at, const Value& best) { return column.numbers()[at] <=> best.as_integer(); });
     else if (column.form == Column::Reals)
-      add_array([&](size_t at, const Value& best) -> Order { return column.reals()[at] <=> best.as_real(); });
+      add_array([&](size_t at, const Value& best) { return column.reals()[at] <=> best.as_real(); });
     else if (column.form == Column::Texts)
-      add_array([&](size_t at, const Value& best) -> Order {
+      add_array([&](size_t at, const Value& best) {
         return compare_text_collated(collation_, column.texts()[at], best.as_text());
       });
     return column.form < Column::Values;

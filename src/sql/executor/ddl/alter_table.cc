@@ -7,6 +7,7 @@
 #include "sql/executor/ddl/drop_column.h"
 #include "sql/executor/ddl/rename.h"
 #include "sql/executor/ddl/trigger.h"
+#include "sql/value/refuse.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -23,8 +24,7 @@ class Actions {
   void operator()(const DropColumn& drop) const { drop_column(ddl_, *find_plain_table("DROP COLUMN"), drop); }
   void operator()(const RenameColumn& rename) const { rename_table_column(ddl_, *find_table(), rename); }
   void operator()(const RenameTable& rename) const {
-    if (is_reserved_name(ascii_lower(rename.new_name)))
-      throw SqlError(SqlError::Unsupported, "cannot rename to internal table name");
+    if (is_reserved_name(ascii_lower(rename.new_name))) refuse("cannot rename to internal table name");
     rename_table(ddl_, *find_plain_table("RENAME TO"), rename);
   }
   void operator()(const SwitchTrigger& change) const { switch_triggers(ddl_, name_, change); }
@@ -40,7 +40,7 @@ class Actions {
   TablePtr find_plain_table(std::string_view action) const {
     TablePtr table = find_table();
     if (ddl_.catalog.objects().matviews.contains(table->name))
-      throw SqlError(SqlError::Unsupported, fmt::format("{} on a materialized view", action));
+      refuse(fmt::format("{} on a materialized view", action));
     return table;
   }
 
@@ -52,7 +52,7 @@ class Actions {
 
 void execute_alter_table(const DdlContext& ddl, const AlterTableStmt& alter) {
   std::string name = ascii_lower(alter.table);
-  if (is_reserved_name(name)) throw SqlError(SqlError::Unsupported, "cannot alter internal table");
+  if (is_reserved_name(name)) refuse("cannot alter internal table");
   std::visit(Actions(ddl, std::move(name)), alter.op);
 }
 

@@ -1,24 +1,23 @@
 #pragma once
 
-#include "sql/schema/catalog.h"
-#include "txn/write_txn.h"
+#include "sql/executor/ddl/ddl_context.h"
 
 namespace vorlane {
 
 // Runs `work`, and puts trees and catalog back when it fails. The count of the transaction's changes goes
 // back with them, so that the failure leaves an explicit transaction usable.
 template <class Work>
-void atomically(WriteTxn& txn, Catalog& catalog, Work&& work) {
-  const Catalog before = catalog;
-  const WriteTxn::Savepoint savepoint = txn.set_savepoint();
+void atomically(const DdlContext& ddl, Work&& work) {
+  const Catalog before = ddl.catalog;
+  const WriteTxn::Savepoint savepoint = ddl.txn.set_savepoint();
   try {
     work();
   } catch (...) {
-    txn.roll_back_to(savepoint);
-    catalog.restore(before);
+    ddl.txn.roll_back_to(savepoint);
+    ddl.catalog.restore(before);
     throw;
   }
-  txn.release(savepoint);
+  ddl.txn.release(savepoint);
 }
 
 }  // namespace vorlane

@@ -52,6 +52,18 @@ std::vector<ColumnPosition> define_filters(const TableSchema& table, const Index
   return filters;
 }
 
+IndexDef define_index(const TableSchema& table, const CreateIndexStmt& create) {
+  IndexDef index = {.name = ascii_lower(create.index_name),
+                    .unique = create.unique,
+                    .kind = create.kind,
+                    .predicate = create.predicate};
+  for (const IndexKeySpec& key : create.keys) index.keys.push_back(define_key(table, key));
+  index.ann_filter_cols = define_filters(table, index, create.ann_filter_cols);
+  check_expressions(table, index);
+  check_key_types(table, index);
+  return index;
+}
+
 TablePtr find_indexed_table(const Catalog& catalog, const CreateIndexStmt& create) {
   TablePtr table = catalog.find_table(create.table_name);
   if (table == nullptr) throw SqlError(SqlError::TableNotFound, create.table_name);
@@ -64,18 +76,6 @@ void save_with_index(const DdlContext& ddl, TableSchema table, const IndexDef& i
 }
 
 }  // namespace
-
-IndexDef define_index(const TableSchema& table, const CreateIndexStmt& create) {
-  IndexDef index = {.name = ascii_lower(create.index_name),
-                    .unique = create.unique,
-                    .kind = create.kind,
-                    .predicate = create.predicate};
-  for (const IndexKeySpec& key : create.keys) index.keys.push_back(define_key(table, key));
-  index.ann_filter_cols = define_filters(table, index, create.ann_filter_cols);
-  check_expressions(table, index);
-  check_key_types(table, index);
-  return index;
-}
 
 void execute_create_index(const DdlContext& ddl, const CreateIndexStmt& create) {
   const TablePtr table = find_indexed_table(ddl.catalog, create);

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "sql/executor/ddl/last_step.h"
+#include "sql/executor/ddl/ddl_context.h"
 #include "sql/executor/query_context.h"
 #include "sql/tree/statement.h"
 
@@ -12,8 +12,5 @@ void execute_create_index(const DdlContext& ddl, const CreateIndexStmt& create);
 // The same in two halves: the entries are collected and sorted on the snapshot. They are thrown away when the
 // table has changed by the last step.
 LastStep prepare_create_index(const QueryContext& snapshot, const CreateIndexStmt& create);
-
-// The index that a statement describes; its name is in lower case.
-IndexDef define_index(const TableSchema& table, const CreateIndexStmt& create);
 
 }  // namespace vorlane

@@ -1,12 +1,11 @@
 #include "sql/executor/ddl/create_table.h"
 
-#include <algorithm>
-
 #include "base/ascii.h"
 #include "sql/executor/ddl/constraint_indexes.h"
 #include "sql/executor/ddl/definition.h"
 #include "sql/executor/ddl/definition_checks.h"
 #include "sql/schema/catalog_save.h"
+#include "sql/value/refuse.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -22,8 +21,7 @@ void set_primary_key(TableSchema& table, const std::vector<std::string>& names) 
 
 // Whether the statement has something to do.
 bool is_name_free(const Catalog& catalog, const CreateTableStmt& create) {
-  if (is_reserved_name(ascii_lower(create.name)))
-    throw SqlError(SqlError::Unsupported, "cannot create table with internal name");
+  if (is_reserved_name(ascii_lower(create.name))) refuse("cannot create table with internal name");
   if (catalog.find_view(create.name) != nullptr) throw SqlError(SqlError::ViewAlreadyExists, create.name);
   if (!catalog.relation_exists(create.name)) return true;
   if (!create.if_not_exists) throw SqlError(SqlError::TableAlreadyExists, create.name);

@@ -11,6 +11,7 @@
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/functions.h"
 #include "sql/tree/walk.h"
+#include "sql/value/refuse.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -104,12 +105,11 @@ void check_foreign_keys(const TableSchema& table, const Catalog& catalog) {
     const TableSchema* const parent = find_parent(catalog, table, key);
     // Other sessions do not see a TEMP table, and it goes with its own.
     if (parent == nullptr || (is_temp_table(parent->name) && !is_temp_table(table.name)))
-      throw SqlError(SqlError::Unsupported,
-                     fmt::format("FOREIGN KEY references non-existent table '{}'", key.foreign_table));
+      refuse(fmt::format("FOREIGN KEY references non-existent table '{}'", key.foreign_table));
     const auto resolved = try_resolve_foreign_key(*parent, key);
     if (resolved) continue;
     if (resolved.failure().kind() != SqlError::ForeignKeyViolation) throw SqlError(resolved.failure());
-    throw SqlError(SqlError::Unsupported, resolved.failure().text());
+    refuse(resolved.failure().text());
   }
 }
 

@@ -2,13 +2,12 @@
 
 #include <fmt/format.h>
 
-#include <algorithm>
-
 #include "base/ascii.h"
 #include "sql/executor/ddl/trigger.h"
 #include "sql/schema/catalog_save.h"
 #include "sql/schema/foreign_key.h"
 #include "sql/schema/referencing_keys.h"
+#include "sql/value/refuse.h"
 #include "sql/value/sql_error.h"
 #include "vector/stored_segment.h"
 
@@ -16,8 +15,7 @@ namespace vorlane {
 namespace {
 
 [[noreturn]] void refuse_index(std::string_view index, std::string_view reason, std::string_view table) {
-  throw SqlError(SqlError::Unsupported,
-                 fmt::format("cannot drop index '{}': required {} '{}'", index, reason, table));
+  refuse(fmt::format("cannot drop index '{}': required {} '{}'", index, reason, table));
 }
 
 // Whether every constraint is still kept when only the indexes of `remaining` are left of the table.
@@ -67,7 +65,7 @@ void execute_drop_table(const DdlContext& ddl, const DropTableStmt& drop) {
     throw SqlError(SqlError::TableNotFound, drop.name);
   }
   if (ddl.catalog.objects().matviews.contains(table->name))
-    throw SqlError(SqlError::Unsupported, "DROP TABLE on a materialized view; use DROP MATERIALIZED VIEW");
+    refuse("DROP TABLE on a materialized view; use DROP MATERIALIZED VIEW");
   drop_table(ddl, *table, ascii_lower(drop.name));
 }
 

@@ -127,7 +127,7 @@ void execute_create_matview(const DdlContext& ddl, const CreateMatviewStmt& crea
                         .populated = create.with_data,
                         .created = static_cast<uint64_t>(ddl.context.clock)};
 
-  atomically(ddl.txn, ddl.catalog, [&] {
+  atomically(ddl, [&] {
     create_trees(ddl.txn, storage);
     if (create.with_data) insert_matview_rows(ddl, storage, result.rows);
     save_matview(ddl, view, storage);

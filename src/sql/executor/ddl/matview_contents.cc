@@ -12,6 +12,7 @@
 #include "sql/tree/statement_traits.h"
 #include "sql/tree/walk.h"
 #include "sql/value/check_stack.h"
+#include "sql/value/refuse.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -23,9 +24,8 @@ void check_matview_determinism(const Expr& expr) {
   switch (expr.kind()) {
     case ExprKind::Function:
       if (is_volatile(expr))
-        throw SqlError(SqlError::Unsupported,
-                       fmt::format("non-deterministic function '{}' in matview definition",
-                                   ascii_lower(expr.as<FunctionExpr>()->call->name)));
+        refuse(fmt::format("non-deterministic function '{}' in matview definition",
+                           ascii_lower(expr.as<FunctionExpr>()->call->name)));
       [[fallthrough]];
     case ExprKind::Binary:
     case ExprKind::Unary:
@@ -44,7 +44,7 @@ void check_matview_body(const SelectBody& body) {
     return check_matview_body(compound->right);
   }
   const auto* select = body.as<SelectStmt>();
-  if (select == nullptr) throw SqlError(SqlError::Unsupported, "matview body must be a SELECT statement");
+  if (select == nullptr) refuse("matview body must be a SELECT statement");
   const auto check = [](const auto&... clauses) {
     (for_each_child(clauses, check_matview_determinism), ...);
   };
@@ -115,8 +115,7 @@ void set_type(TableSchema& storage, TableColumn& column, DataType type, Collatio
 
 Relation run_matview_query(const QueryContext& queries, const SelectQuery& query) {
   check_matview_body(query.body);
-  if (modifies_data(query))
-    throw SqlError(SqlError::Unsupported, "a materialized view cannot contain INSERT, UPDATE or DELETE");
+  if (modifies_data(query)) refuse("a materialized view cannot contain INSERT, UPDATE or DELETE");
   const StoredTextCatalog catalog(queries.catalog);
   return run_query({queries.txn, catalog.get(), queries.context}, query);
 }

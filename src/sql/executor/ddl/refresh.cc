@@ -17,6 +17,7 @@
 #include "sql/schema/referencing_keys.h"
 #include "sql/schema/schema_record.h"
 #include "sql/value/compare.h"
+#include "sql/value/refuse.h"
 #include "sql/value/sql_error.h"
 #include "txn/tree_state.h"
 
@@ -52,13 +53,12 @@ Matview find_matview(const Catalog& catalog, const std::string& name) {
 
 void check_can_run_concurrently(const Matview& matview, const std::string& name) {
   if (!matview.view->populated)
-    throw SqlError(SqlError::Unsupported,
-                   fmt::format("REFRESH MATERIALIZED VIEW CONCURRENTLY cannot be used when the materialized "
-                               "view '{}' is not populated",
-                               name));
+    refuse(
+        fmt::format("REFRESH MATERIALIZED VIEW CONCURRENTLY cannot be used when the materialized view '{}' "
+                    "is not populated",
+                    name));
   if (std::ranges::none_of(matview.storage->indexes, &IndexDef::unique))
-    throw SqlError(
-        SqlError::Unsupported,
+    refuse(
         fmt::format("cannot refresh materialized view '{}' concurrently — it requires a UNIQUE index", name));
 }
 
@@ -72,7 +72,7 @@ bool is_same_definition(const Matview& a, const Matview& b) {
 Relation run_definition(const QueryContext& queries, const MatviewDef& view) {
   const Statement statement = parse_sql(view.definition, TextOrigin::Engine);
   const auto* query = statement.as<SelectQuery>();
-  if (query == nullptr) throw SqlError(SqlError::Unsupported, "stored matview body is not SELECT");
+  if (query == nullptr) refuse("stored matview body is not SELECT");
   return run_matview_query(queries, *query);
 }
 
@@ -165,7 +165,7 @@ void revalidate_referencing_rows(const DdlContext& ddl, const TableSchema& paren
 }
 
 void apply(const DdlContext& ddl, const Matview& matview, const Refreshment& refreshment) {
-  atomically(ddl.txn, ddl.catalog, [&] {
+  atomically(ddl, [&] {
     const uint64_t removed = remove_stale_rows(ddl, *matview.storage, refreshment);
     if (refreshment.retyped || !matview.view->populated)
       redefine(ddl, *matview.view, refreshment.retyped.value_or(*matview.storage));

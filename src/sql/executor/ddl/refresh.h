@@ -1,6 +1,6 @@
 #pragma once
 
-#include "sql/executor/ddl/last_step.h"
+#include "sql/executor/ddl/ddl_context.h"
 #include "sql/executor/query_context.h"
 #include "sql/tree/statement.h"
 

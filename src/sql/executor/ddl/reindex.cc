@@ -27,17 +27,17 @@ void reindex_tables(const DdlContext& ddl, std::vector<TablePtr> tables) {
     TableSchema renewed = with_intervals_by_length(*table);
     for (IndexDef& index : renewed.indexes) index.state = IndexState::Current;
     table = std::make_shared<const TableSchema>(save_table_schema(ddl.txn, renewed));
-    for (const IndexDef& index : table->indexes) rebuild_index(ddl.txn, *table, index, ddl.context);
+    for (const IndexDef& index : table->indexes) rebuild_index(ddl, *table, index);
   }
   ddl.catalog.change([&](SchemaObjects& objects) {
     for (const TablePtr& table : tables) objects.tables[table->name] = table;
   });
-  repair_indexes(ddl.txn, ddl.catalog, ddl.context);
+  repair_indexes(ddl);
 }
 
 void reindex_index(const DdlContext& ddl, const TableSchema& table, std::string_view name) {
   const IndexDef& index = *table.find_index(name);
-  rebuild_index(ddl.txn, table, index, ddl.context);
+  rebuild_index(ddl, table, index);
   if (index.is_current()) return;
   TableSchema renewed = table;
   std::ranges::find(renewed.indexes, index.name, &IndexDef::name)->state = IndexState::Current;
@@ -58,7 +58,7 @@ void reindex_target(const DdlContext& ddl, const ReindexStmt& reindex) {
 }  // namespace
 
 void execute_reindex(const DdlContext& ddl, const ReindexStmt& reindex) {
-  atomically(ddl.txn, ddl.catalog, [&] {
+  atomically(ddl, [&] {
     reindex_target(ddl, reindex);
     ddl.txn.check();
   });

@@ -6,6 +6,7 @@
 #include "sql/schema/catalog_save.h"
 #include "sql/schema/tree_names.h"
 #include "sql/tree/changed_names.h"
+#include "sql/value/refuse.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -19,8 +20,7 @@ void execute_create_view(const DdlContext& ddl, const CreateViewStmt& create) {
   const Statement body = parse_sql(create.sql, TextOrigin::User);
   if (body.as<SelectQuery>() == nullptr)
     throw SqlError(SqlError::Parse, "view body must be a SELECT statement");
-  if (!find_changed_names(body).empty())
-    throw SqlError(SqlError::Unsupported, "a view cannot contain INSERT, UPDATE or DELETE");
+  if (!find_changed_names(body).empty()) refuse("a view cannot contain INSERT, UPDATE or DELETE");
 
   const auto view = std::make_shared<const ViewDef>(
       ViewDef{.name = ascii_lower(create.name), .sql = create.sql, .columns = create.column_aliases});

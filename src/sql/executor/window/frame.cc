@@ -5,6 +5,7 @@
 #include "sql/eval/eval.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
+#include "sql/value/refuse.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -39,22 +40,16 @@ int64_t resolve_bound(const FrameBound& bound, const StatementContext& context) 
 
 }  // namespace
 
-WindowFrame effective_frame(const WindowSpec& spec) {
-  if (!spec.frame) {
-    const auto end = spec.order_by.empty() ? FrameBound::UnboundedFollowing : FrameBound::CurrentRow;
-    return {FrameUnits::Range, {FrameBound::UnboundedPreceding, {}}, {end, {}}};
-  }
-  const FrameBound::Kind start = spec.frame->start.kind, end = spec.frame->end.kind;
-  if (start == FrameBound::UnboundedFollowing || end == FrameBound::UnboundedPreceding || start > end)
+Frame find_frame(const WindowSpec& spec, bool is_read, const StatementContext& context) {
+  if (!spec.frame) return spec.order_by.empty() ? Frame() : Frame{.end = 0, .by_peers = true};
+  const auto& [units, first, last] = *spec.frame;
+  if (first.kind == FrameBound::UnboundedFollowing || last.kind == FrameBound::UnboundedPreceding ||
+      first.kind > last.kind)
     throw invalid_value("invalid window frame bounds");
-  return *spec.frame;
-}
-
-Frame resolve_frame(const WindowFrame& frame, const StatementContext& context) {
-  const bool is_range = frame.units == FrameUnits::Range;
-  if (is_range && (frame.start.offset || frame.end.offset))
-    throw SqlError(SqlError::Unsupported, "RANGE with numeric offset");
-  const int64_t start = resolve_bound(frame.start, context), end = resolve_bound(frame.end, context);
+  const bool is_range = units == FrameUnits::Range;
+  if (is_range && !is_read) return {};
+  if (is_range && (first.offset || last.offset)) refuse("RANGE with numeric offset");
+  const int64_t start = resolve_bound(first, context), end = resolve_bound(last, context);
   return {start, end, is_range && (start == 0 || end == 0)};
 }
 

@@ -18,10 +18,8 @@ struct Frame {
 };
 
 // The frame of a window, or the one that it has when none is written. Fails with `InvalidValue` when it would
-// end before it starts.
-WindowFrame effective_frame(const WindowSpec& spec);
-
-// Works out the offsets. Fails with `InvalidValue` or `Unsupported`.
-Frame resolve_frame(const WindowFrame& frame, const StatementContext& context);
+// end before it starts, and for its offsets with that or with `Unsupported`. Those of a RANGE that the
+// function does not read are not looked at.
+Frame find_frame(const WindowSpec& spec, bool is_read, const StatementContext& context);
 
 }  // namespace vorlane

@@ -197,26 +197,25 @@ void extreme_of_frame(const WindowPartition& partition) {
     accumulate_frames<InconsistentExtreme<side>>(partition);
 }
 
+// The argument in the row at chosen(frame), for each frame that has rows.
+template <class Chosen>
+void value_in_frame(const WindowPartition& partition, Chosen chosen) {
+  FrameWalk frames(partition);
+  for (size_t position = 0; position < partition.size(); ++position) {
+    partition.ticker.tick();
+    const Positions frame = frames.at(position);
+    if (frame.begin < frame.end) partition.set_result(position, partition.argument(chosen(frame)));
+  }
+}
+
 }  // namespace
 
 void first_value_of_frame(const WindowPartition& partition) {
-  FrameWalk frames(partition);
-  for (size_t position = 0; position < partition.size(); ++position) {
-    partition.ticker.tick();
-    const Positions frame = frames.at(position);
-    if (frame.begin < frame.end) partition.set_result(position, partition.argument(frame.begin));
-  }
+  value_in_frame(partition, [](const Positions& frame) { return frame.begin; });
 }
-
 void last_value_of_frame(const WindowPartition& partition) {
-  FrameWalk frames(partition);
-  for (size_t position = 0; position < partition.size(); ++position) {
-    partition.ticker.tick();
-    const Positions frame = frames.at(position);
-    if (frame.begin < frame.end) partition.set_result(position, partition.argument(frame.end - 1));
-  }
+  value_in_frame(partition, [](const Positions& frame) { return frame.end - 1; });
 }
-
 void count_of_frame(const WindowPartition& partition) { accumulate_frames<FrameCount>(partition); }
 void sum_of_frame(const WindowPartition& partition) { accumulate_frames<FrameSum>(partition); }
 void average_of_frame(const WindowPartition& partition) { accumulate_frames<FrameAverage>(partition); }

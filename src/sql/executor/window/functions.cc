@@ -6,6 +6,7 @@
 
 #include "sql/executor/window/frame_functions.h"
 #include "sql/tree/functions.h"
+#include "sql/value/refuse.h"
 #include "sql/value/sql_error.h"
 #include "sql/value/type_mismatch.h"
 
@@ -105,7 +106,7 @@ constexpr WindowFunction kFunctions[] = {
 
 const WindowFunction& find_window_function(std::string_view name, size_t arguments) {
   const FunctionTraits* const traits = find_function(name, FunctionKind::Window);
-  if (traits == nullptr) throw SqlError(SqlError::Unsupported, fmt::format("window function: {}", name));
+  if (traits == nullptr) refuse(fmt::format("window function: {}", name));
   if (!traits->arity.admits(arguments))
     throw SqlError(SqlError::Parse, fmt::format("invalid number of arguments for {}", name));
   const auto* const function = std::ranges::find(kFunctions, name, &WindowFunction::name);

@@ -13,16 +13,15 @@ struct WindowOrder {
   std::vector<SortBy> keys;  // of PARTITION BY, then those of ORDER BY
   size_t partition_keys = 0;
 
+  bool has_order_by() const noexcept { return keys.size() > partition_keys; }
   bool operator==(const WindowOrder&) const = default;
 };
 
-// The rows in the order of a window. Each partition is a stretch of them. The values that order them must
-// stay.
+// The rows in the order of a window. Each partition is a stretch of them.
 class SortedWindow {
  public:
   SortedWindow(const WindowOrder& order, const ColumnRows& rows, const CancelFlag* cancel);
 
-  bool has_order() const noexcept { return keys_.size() > partition_keys_; }
   size_t partitions() const noexcept { return ends_.size(); }
   // The numbers of its rows.
   std::span<const uint32_t> partition(size_t number) const noexcept { return part(rows_, number); }
@@ -36,8 +35,6 @@ class SortedWindow {
     return std::span(of_rows).subspan(begin, ends_[number] - begin);
   }
 
-  std::vector<SortColumn> keys_;
-  size_t partition_keys_;
   LargeVector<uint32_t> rows_;
   LargeVector<uint8_t> changes_;
   std::vector<uint32_t> ends_;  // of the partitions

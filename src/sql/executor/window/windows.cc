@@ -1,5 +1,6 @@
 #include "sql/executor/window/windows.h"
 
+#include <algorithm>
 #include <optional>
 
 #include "base/cancel.h"
@@ -21,53 +22,6 @@ struct PlannedWindow {
   Collation collation;  // of the first one
 };
 
-Frame planned_frame(const WindowCall& call, const WindowFunction& function, const StatementContext& context) {
-  const WindowFrame frame = effective_frame(call.spec);
-  // A function that does not look at its frame takes every RANGE.
-  if (!function.reads_frame && frame.units == FrameUnits::Range) return {};
-  return resolve_frame(frame, context);
-}
-
-// The rows in the order of each window. Calls with the same order share it from the first of them to the
-// last.
-class SharedWindows {
- public:
-  SharedWindows(std::span<const PlannedWindow> calls, const ColumnRows& rows, const CancelFlag* cancel)
-      : rows_(rows), cancel_(cancel) {
-    for (size_t call = 0; call < calls.size(); ++call) {
-      const WindowOrder& order = calls[call].order;
-      size_t slot = 0;
-      while (slot < slots_.size() && slots_[slot].order != order) ++slot;
-      if (slot == slots_.size()) slots_.push_back({order, call, std::nullopt});
-      slots_[slot].last_call = call;
-      slot_of_.push_back(slot);
-    }
-  }
-
-  const SortedWindow& of_call(size_t call) {
-    Slot& slot = slots_[slot_of_[call]];
-    if (!slot.window) slot.window.emplace(slot.order, rows_, cancel_);
-    return *slot.window;
-  }
-
-  void release(size_t call) {
-    Slot& slot = slots_[slot_of_[call]];
-    if (slot.last_call == call) slot.window.reset();
-  }
-
- private:
-  struct Slot {
-    const WindowOrder& order;
-    size_t last_call;
-    std::optional<SortedWindow> window;
-  };
-
-  const ColumnRows& rows_;
-  const CancelFlag* cancel_;
-  std::vector<Slot> slots_;
-  std::vector<size_t> slot_of_;  // of each call
-};
-
 // Its results, in the order of the rows.
 ColumnBuffer run_call(const PlannedWindow& call, const SortedWindow& window, const ColumnRows& rows,
                       CancelTicker& ticker) {
@@ -85,7 +39,7 @@ ColumnBuffer run_call(const PlannedWindow& call, const SortedWindow& window, con
   for (size_t i = 0; i < window.partitions(); ++i)
     call.function.compute({.rows = window.partition(i),
                            .changes = window.changes(i),
-                           .has_order = window.has_order(),
+                           .has_order = call.order.has_order_by(),
                            .arguments = arguments,
                            .collation = call.collation,
                            .frame = call.frame,
@@ -102,84 +56,84 @@ ColumnBuffer run_call(const PlannedWindow& call, const SortedWindow& window, con
 // The window calls of a block, which run over the same rows.
 class Windows {
  public:
-  Windows(size_t row_width, const RowEvaluator& evaluate);
+  Windows(std::span<const WindowItem> calls, size_t row_width, const RowEvaluator& evaluate)
+      : row_width_(row_width), evaluate_(evaluate) {
+    for (uint32_t position = 0; position < row_width; ++position) inputs_.push_back(InputRefExpr{position});
+    for (const WindowItem& call : calls) add(call);
+  }
 
-  void add(const WindowItem& item);
+  ColumnRows run(const BatchProducer& produce) const {
+    ColumnRows rows(inputs_.size());
+    Projection inputs(inputs_, evaluate_);
+    produce([&](Batch& batch) { return inputs.pass(batch, append_to(rows)); });
 
-  ColumnRows run(const BatchProducer& produce) const;
+    std::vector<ColumnBuffer> results = run_calls(rows);
+    rows.narrow(row_width_);
+    for (ColumnBuffer& result : results) rows.add_column(std::move(result));
+    return rows;
+  }
 
  private:
-  uint32_t column_of(const Expr& expr);
-  WindowOrder order_of(const WindowSpec& spec);
+  void add(const WindowItem& item) {
+    const WindowCall& call = item.call;
+    const WindowFunction& function = find_window_function(call.name, call.args.size());
+    PlannedWindow planned{.function = function,
+                          .frame = find_frame(call.spec, function.reads_frame, evaluate_.context),
+                          .order = order_of(call.spec),
+                          .arguments = {},
+                          .collation = item.collation};
+    for (const Expr& argument : call.args) planned.arguments.push_back(column_of(argument));
+    calls_.push_back(std::move(planned));
+  }
 
-  size_t row_width_;
+  WindowOrder order_of(const WindowSpec& spec) {
+    WindowOrder order{.partition_keys = spec.partition_by.size()};
+    const auto add = [&](const OrderByItem& item) {
+      const Collation collation = effective_collation(item.expr, evaluate_.scope).value_or(Collation::Binary);
+      order.keys.push_back({column_of(item.expr), {item, collation}});
+    };
+    for (const Expr& expr : spec.partition_by) add({.expr = expr});
+    for (const OrderByItem& item : spec.order_by) add(item);
+    return order;
+  }
+
+  // Each computed expression gets a column of its own, even when there is an equal one: its value may come
+  // out differently the next time.
+  uint32_t column_of(const Expr& expr) {
+    if (const auto* collate = expr.as<CollateExpr>()) return column_of(*collate->operand);
+    Expr bound = evaluate_.bind(expr);
+    if (const auto column = plain_column(bound); column && *column < row_width_) return *column;
+    inputs_.push_back(std::move(bound));
+    return static_cast<uint32_t>(inputs_.size() - 1);
+  }
+
+  // Calls with the same order share the sorted rows, which stay from the first of them to the last.
+  std::vector<ColumnBuffer> run_calls(const ColumnRows& rows) const {
+    std::vector<std::optional<SortedWindow>> windows(calls_.size());  // by the first call
+    CancelTicker ticker(evaluate_.cancel());
+    std::vector<ColumnBuffer> results;
+    for (auto call = calls_.begin(); call != calls_.end(); ++call) {
+      const auto first = std::ranges::find(calls_, call->order, &PlannedWindow::order);
+      std::optional<SortedWindow>& window = windows[first - calls_.begin()];
+      if (!window) window.emplace(call->order, rows, evaluate_.cancel());
+      results.push_back(run_call(*call, *window, rows, ticker));
+      const auto next = std::ranges::find(call + 1, calls_.end(), call->order, &PlannedWindow::order);
+      if (next == calls_.end()) window.reset();
+    }
+    return results;
+  }
+
+  const size_t row_width_;
   const RowEvaluator& evaluate_;
   std::vector<PlannedWindow> calls_;
   std::vector<Expr> inputs_;  // the columns of the rows, then whatever else the calls read
 };
 
-Windows::Windows(size_t row_width, const RowEvaluator& evaluate)
-    : row_width_(row_width), evaluate_(evaluate) {
-  for (uint32_t position = 0; position < row_width; ++position) inputs_.push_back(InputRefExpr{position});
-}
-
-void Windows::add(const WindowItem& item) {
-  const WindowCall& call = item.call;
-  const WindowFunction& function = find_window_function(call.name, call.args.size());
-  PlannedWindow planned{.function = function,
-                        .frame = planned_frame(call, function, evaluate_.context),
-                        .order = order_of(call.spec),
-                        .arguments = {},
-                        .collation = item.collation};
-  for (const Expr& argument : call.args) planned.arguments.push_back(column_of(argument));
-  calls_.push_back(std::move(planned));
-}
-
-WindowOrder Windows::order_of(const WindowSpec& spec) {
-  WindowOrder order{.partition_keys = spec.partition_by.size()};
-  const auto add = [&](const OrderByItem& item) {
-    const Collation collation = effective_collation(item.expr, evaluate_.scope).value_or(Collation::Binary);
-    order.keys.push_back({column_of(item.expr), {item, collation}});
-  };
-  for (const Expr& expr : spec.partition_by) add({.expr = expr});
-  for (const OrderByItem& item : spec.order_by) add(item);
-  return order;
-}
-
-// Each computed expression gets a column of its own, even when there is an equal one: its value may come out
-// differently the next time.
-uint32_t Windows::column_of(const Expr& expr) {
-  if (const auto* collate = expr.as<CollateExpr>()) return column_of(*collate->operand);
-  Expr bound = evaluate_.bind(expr);
-  if (const auto column = plain_column(bound); column && *column < row_width_) return *column;
-  inputs_.push_back(std::move(bound));
-  return static_cast<uint32_t>(inputs_.size() - 1);
-}
-
-ColumnRows Windows::run(const BatchProducer& produce) const {
-  ColumnRows rows(inputs_.size());
-  Projection inputs(inputs_, evaluate_);
-  produce([&](Batch& batch) { return inputs.pass(batch, append_to(rows)); });
-
-  SharedWindows windows(calls_, rows, evaluate_.cancel());
-  CancelTicker ticker(evaluate_.cancel());
-  std::vector<ColumnBuffer> results;
-  for (size_t call = 0; call < calls_.size(); ++call) {
-    results.push_back(run_call(calls_[call], windows.of_call(call), rows, ticker));
-    windows.release(call);
-  }
-  rows.narrow(row_width_);
-  for (ColumnBuffer& result : results) rows.add_column(std::move(result));
-  return rows;
-}
-
 }  // namespace
 
 ColumnRows run_windows(std::span<const WindowItem> calls, const BatchProducer& produce, size_t row_width,
                        const RowEvaluator& evaluate) {
-  Windows windows(row_width, evaluate);
-  for (const WindowItem& call : calls) windows.add(call);
-  return windows.run(produce);
+  return Windows(calls, row_width, evaluate).run(produce);
 }
 
 }  // namespace vorlane
