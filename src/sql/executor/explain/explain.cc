@@ -8,6 +8,7 @@
 #include "sql/executor/explain/path_text.h"
 #include "sql/executor/explain/select_lines.h"
 #include "sql/value/check_stack.h"
+#include "sql/value/refuse.h"
 #include "sql/value/sql_error.h"
 #include "txn/visit_scope.h"
 
@@ -111,10 +112,8 @@ class StatementLines {
     return {fmt::format("ALTER TABLE {} {}", alter.table, action)};
   }
 
-  PlanLines operator()(const ExplainStmt&) const { throw SqlError(SqlError::Unsupported, "EXPLAIN EXPLAIN"); }
-  PlanLines operator()(const auto&) const {
-    throw SqlError(SqlError::Unsupported, "EXPLAIN for this statement type");
-  }
+  PlanLines operator()(const ExplainStmt&) const { refuse("EXPLAIN EXPLAIN"); }
+  PlanLines operator()(const auto&) const { refuse("EXPLAIN for this statement type"); }
 
  private:
   std::string describe_target(const std::string& name, const std::optional<Expr>& where) const {

@@ -5,16 +5,13 @@
 #include <algorithm>
 
 #include "base/ascii.h"
+#include "sql/executor/explain/covering.h"
 #include "sql/executor/explain/path_text.h"
 #include "sql/executor/select/plain_filter.h"
 #include "sql/executor/select/source_name.h"
 #include "sql/executor/select/table_functions.h"
 #include "sql/planner/constant_values.h"
-#include "sql/planner/indexed_search.h"
-#include "sql/planner/output_columns.h"
 #include "sql/planner/select_label.h"
-#include "sql/planner/table_select.h"
-#include "sql/schema/table_scope.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
 
@@ -49,13 +46,10 @@ std::optional<SelectStmt> merge_simple_view(const QueryContext& queries, const S
   return merged;
 }
 
-template <class... Kinds>
-bool is_one_of(const Expr& expr) {
-  return (expr.as<Kinds>() || ...);
-}
-
 size_t count_subqueries(const Expr& expr) {
-  if (is_one_of<CollateExpr, WindowFunctionExpr, ArrayLiteralExpr, QuantifiedExpr>(expr)) return 0;
+  if (expr.as<CollateExpr>() || expr.as<WindowFunctionExpr>() || expr.as<ArrayLiteralExpr>() ||
+      expr.as<QuantifiedExpr>())
+    return 0;
   size_t count = is_subquery(expr) ? 1 : 0;
   const auto add = [&](const Expr& child) { count += count_subqueries(child); };
   if (const auto* function = expr.as<FunctionExpr>())
@@ -80,53 +74,6 @@ const char* join_text(JoinType type) {
   }
 }
 
-bool is_operator(const Expr& expr) {
-  return is_one_of<BinaryExpr, IsDistinctFromExpr, UnaryExpr, IsNullExpr, IsNotNullExpr, BetweenExpr>(expr);
-}
-
-bool has_inverted_operator(const Expr& expr) {
-  return is_search(expr) || (is_operator(expr) && any_child(expr, has_inverted_operator));
-}
-
-bool is_intricate(const Expr& expr) {
-  if (is_name(expr) || expr.as<LiteralExpr>()) return false;
-  if (!is_operator(expr) && !is_one_of<InListExpr, CaseExpr, CoalesceExpr>(expr)) return true;
-  constexpr BinOp kOfPaths[] = {BinOp::JsonPathExists, BinOp::JsonPathMatch, BinOp::JsonPathExistsTz,
-                                BinOp::JsonPathMatchTz};
-  const auto* binary = expr.as<BinaryExpr>();
-  return (binary != nullptr && std::ranges::count(kOfPaths, binary->op) != 0) ||
-         any_child(expr, is_intricate);
-}
-
-// Beside a star there may only be columns.
-bool is_plain_projection(const std::vector<SelectColumn>& items) {
-  if (std::ranges::none_of(items, is_wildcard)) return !any_child(items, is_intricate);
-  return !any_child(items, [](const Expr& expr) { return !is_name(expr); });
-}
-
-bool only_filters_and_projects(const SelectStmt& select) {
-  return select.where_clause && !has_inverted_operator(*select.where_clause) && can_run_in_pieces(select) &&
-         is_plain_projection(select.columns);
-}
-
-// Whether a block over one table is COVERING: it only filters and projects, in plain ways, and the entries of
-// the index on its path have all the columns that it reads.
-bool is_covering(const SelectStmt& select, const TableSchema& table, const AccessPath& path) {
-  if (path.kind != AccessPath::IndexScan || path.index->predicate || !only_filters_and_projects(select) ||
-      std::ranges::any_of(table.columns, &TableColumn::is_virtual))
-    return false;
-  const auto is_covered = [&](ColumnPosition column) {
-    return table.is_key_column(column) ||
-           std::ranges::count(path.index->keys, IndexKey(KeyColumn{column, Collation::Binary})) != 0;
-  };
-  const auto reads_more = [&](const Expr& expr) {
-    return !std::ranges::all_of(expr_column_positions(expr, table), is_covered);
-  };
-  if (has_wildcard(select) && !std::ranges::all_of(table.columns, is_covered, &TableColumn::position))
-    return false;
-  return !any_child(select, reads_more);
-}
-
 // The lines of a block that has a FROM. How much they tell depends on what its first source is.
 class BlockLines {
  public:
@@ -137,7 +84,7 @@ class BlockLines {
     const Expr* const where = select_.where_clause ? &*select_.where_clause : nullptr;
     const AccessPath path = plan_described_access(table, where, queries_.context);
     std::string line = describe_access_path(queries_.txn, select_.from, table, path);
-    if (is_covering(select_, table, path) && queries_.catalog.find_matview(table.name) == nullptr)
+    if (select_is_covering(select_, table, path) && queries_.catalog.find_matview(table.name) == nullptr)
       line += " COVERING";
     if (label) {
       lines_.push_back(fmt::format("{} over {}", *label, line));
