@@ -33,11 +33,10 @@ class IndexEncoder {
   const IndexDef& index() const noexcept { return index_; }
   const std::string& tree_name() const noexcept { return tree_name_; }
 
-  // The columns that the keys and the predicate read, ascending.
+  // The columns that the keys read, ascending.
   const std::vector<ColumnPosition>& key_columns() const noexcept { return key_columns_; }
-  const std::vector<ColumnPosition>& predicate_columns() const noexcept { return predicate_columns_; }
   bool reads_any(std::span<const ColumnPosition> columns) const noexcept;
-  // Appends both. Some may occur twice.
+  // Appends these and those that the predicate reads. Some may occur twice.
   void add_columns_to(std::vector<ColumnPosition>& columns) const;
 
   // Whether a change of a row, which keeps its key, could matter to the index.

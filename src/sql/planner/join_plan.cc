@@ -429,14 +429,10 @@ class JoinPlanner {
     return passes_down(join, source) && passes_right_rows(type_of(source));
   }
 
-  static bool has_safe_conditions(const JoinPlan::Source& source) {
-    return std::ranges::all_of(source.on, &JoinCondition::is_safe);
-  }
-
   // Whether nothing can fail in the joins from `begin` to before `end`.
   bool are_safe(uint32_t begin, uint32_t end) const {
     for (uint32_t join = begin; join < end; ++join)
-      if (is_lateral(join) || !has_safe_conditions(plan_.sources[join])) return false;
+      if (is_lateral(join) || !plan_.sources[join].has_safe_conditions()) return false;
     return true;
   }
 
@@ -480,7 +476,7 @@ class JoinPlanner {
 
   // Where another condition may fail, it does so for all pairs that no plain `=` refuses.
   void write_equalities(uint32_t join) {
-    if (!has_safe_conditions(plan_.sources[join])) return;
+    if (!plan_.sources[join].has_safe_conditions()) return;
     for (JoinCondition& condition : plan_.sources[join].on)
       condition.expr = with_equalities(std::move(condition.expr));
   }
@@ -516,7 +512,7 @@ class JoinPlanner {
   // Whether nothing that may fail is evaluated for the pairs that an equality refuses: `JoinKeys` says so.
   bool comes_first(const JoinCondition& condition, uint32_t join) const {
     const BinaryExpr* equality = as_equality(condition);
-    if (equality == nullptr) return has_safe_conditions(plan_.sources[join]);
+    if (equality == nullptr) return plan_.sources[join].has_safe_conditions();
     const auto all_others = [&](auto test) {
       return std::ranges::all_of(plan_.sources[join].on, [&](const JoinCondition& other) {
         return &other == &condition || test(other);
@@ -780,7 +776,7 @@ class JoinPlanner {
   // Whether WHERE or a join may fail, for a row that the first ones do not lead to. A subquery runs only for
   // rows that are wanted, and so does a LATERAL query.
   bool may_fail_before_block() const {
-    return plan_.rest_may_fail || !std::ranges::all_of(plan_.sources, has_safe_conditions);
+    return plan_.rest_may_fail || !std::ranges::all_of(plan_.sources, &JoinPlan::Source::has_safe_conditions);
   }
 
   bool result_may_fail() const {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <memory>
 #include <optional>
 #include <span>
@@ -65,6 +66,8 @@ struct JoinPlan {
     std::vector<JoinCondition> on = {};
     ColumnScope scope = {};                    // of it and those before it, where `on` has names left
     std::vector<uint32_t> outer_columns = {};  // what a LATERAL query may read of those
+
+    bool has_safe_conditions() const noexcept { return std::ranges::all_of(on, &JoinCondition::is_safe); }
 
     // Whether no two rows of the table have the same value in this column, which is its whole key.
     bool has_id(uint32_t column) const noexcept {

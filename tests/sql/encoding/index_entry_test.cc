@@ -65,7 +65,9 @@ TEST(IndexEntry, KnowsWhatItReads) {
   const IndexEncoder& encoder = index_encoders(table)[0];
   EXPECT_EQ(encoder.tree_name(), "__idx_t_by_name");
   EXPECT_EQ(encoder.key_columns(), (std::vector<ColumnPosition>{1, 2}));
-  EXPECT_EQ(encoder.predicate_columns(), (std::vector<ColumnPosition>{0, 1}));
+  std::vector<ColumnPosition> columns;
+  encoder.add_columns_to(columns);
+  EXPECT_EQ(columns, (std::vector<ColumnPosition>{1, 2, 0, 1}));
 
   const auto matches = [&](Value a) {
     return encoder.predicate_matches(Row{Value::integer(7), a, Value()}, kStatement);

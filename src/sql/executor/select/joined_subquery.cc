@@ -203,11 +203,9 @@ std::optional<SelectStmt> join_subquery(const QueryContext& queries, const Selec
     return std::nullopt;
 
   plan = PlannedJoin(queries, block).plan();
-  const auto never_fails = [](const JoinPlan::Source& source) {
-    return std::ranges::all_of(source.on, &JoinCondition::is_safe);
-  };
   // What may fail would meet fewer pairs.
-  if (plan->rest_may_fail || !std::ranges::all_of(plan->sources, never_fails)) return std::nullopt;
+  if (plan->rest_may_fail || !std::ranges::all_of(plan->sources, &JoinPlan::Source::has_safe_conditions))
+    return std::nullopt;
   return SubqueryJoiner(queries, block, *plan).join(*test, std::move(conditions));
 }
 

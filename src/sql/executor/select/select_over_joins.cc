@@ -350,10 +350,9 @@ std::vector<SearchedIn> search_members(const QueryContext& queries, SelectStmt& 
   SelectStmt rows = block;
   rows.where_clause = plain.empty() ? std::nullopt : std::optional(conjoin(std::move(plain)));
   const PlannedJoin join(queries, rows);
-  const auto is_safe = [](const JoinPlan::Source& source) {
-    return std::ranges::all_of(source.on, &JoinCondition::is_safe);
-  };
-  if (join.plan()->where_may_fail || !std::ranges::all_of(join.plan()->sources, is_safe)) return {};
+  if (join.plan()->where_may_fail ||
+      !std::ranges::all_of(join.plan()->sources, &JoinPlan::Source::has_safe_conditions))
+    return {};
   const uint64_t limit = RowWindow(block.offset, block.limit, queries.context).end();
   const uint64_t count = estimate_entries(queries, *join.plan(), UINT64_MAX),
                  wanted = estimate_entries(queries, *join.plan(), limit);

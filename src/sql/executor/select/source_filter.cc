@@ -13,8 +13,7 @@ namespace {
 
 // Whether nobody notices that a join gets fewer rows on its left side, but for the rows that it makes.
 bool passes_unnoticed(const JoinPlan::Source& source) {
-  return passes_left_rows(source.type) && source.kind != JoinItem::Lateral &&
-         std::ranges::all_of(source.on, &JoinCondition::is_safe);
+  return passes_left_rows(source.type) && source.kind != JoinItem::Lateral && source.has_safe_conditions();
 }
 
 }  // namespace
