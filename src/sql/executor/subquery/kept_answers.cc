@@ -76,14 +76,11 @@ bool have_ends(ValueTag values, ValueTag others) noexcept {
 
 // Whether a run neither sorts nor cuts its rows, nor groups them but as one.
 bool needs_rows_only(const SelectStmt& block, const Expr* node, bool makes_one_row) {
-  if (block.offset || !block.group_by.empty() || block.having || !block.order_by.empty()) return false;
-  if (!block.limit) return true;
-  // A scalar subquery fails with two rows, whichever these are.
-  const auto* limit = block.limit->as<LiteralExpr>();
-  const bool one_will_do = makes_one_row || (node != nullptr && node->as<ExistsExpr>());
-  const bool is_scalar = node != nullptr && node->as<ScalarSubqueryExpr>();
-  return limit != nullptr && limit->value.tag() == ValueTag::Integer && (one_will_do || is_scalar) &&
-         limit->value.as_integer() >= (one_will_do ? 1 : 2);
+  if (!keeps_first_row(block)) return false;
+  if (!block.limit || makes_one_row || (node != nullptr && node->as<ExistsExpr>())) return true;
+  // The limit is a number then. A scalar subquery fails with two rows, whichever these are.
+  return node != nullptr && node->as<ScalarSubqueryExpr>() &&
+         block.limit->as<LiteralExpr>()->value.as_integer() >= 2;
 }
 
 // Puts names of its own in the place of those in an expression, and what they mean among the source's
