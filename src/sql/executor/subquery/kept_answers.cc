@@ -29,13 +29,9 @@
 namespace vorlane {
 namespace {
 
-bool reads_outer_values(const std::optional<Expr>& condition) {
-  return condition && any_expr(*condition, is_outer_value);
-}
-
 // Takes the parts that read values around the subquery out of a condition.
 void take_compared(std::optional<Expr>& condition, std::vector<Expr>& compared) {
-  if (!reads_outer_values(condition)) return;
+  if (!any_expr(condition, is_outer_value)) return;
   std::vector<Expr> steady;
   for (const Expr* part : split_conjuncts(*condition))
     (any_expr(*part, is_outer_value) ? compared : steady).push_back(*part);
@@ -47,7 +43,7 @@ void take_compared_of_joins(std::vector<JoinClause>& joins, std::vector<Expr>& c
   const auto adds_rows = [](const JoinClause& join) { return !passes_left_rows(join.join_type); };
   if (std::ranges::any_of(joins, adds_rows)) return;
   for (JoinClause& join : joins) {
-    if (!is_inner(join.join_type) || !reads_outer_values(join.on_clause)) continue;
+    if (!is_inner(join.join_type) || !any_expr(join.on_clause, is_outer_value)) continue;
     take_compared(join.on_clause, compared);
     if (!join.on_clause) join.join_type = JoinType::Cross;
   }
