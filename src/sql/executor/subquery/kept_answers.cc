@@ -146,7 +146,7 @@ KeptAnswers::KeptAnswers(const QueryContext& queries, SelectStmt source, SelectS
       table_(find_only_table(queries, source_)) {}
 
 bool KeptAnswers::prepare(uint64_t cost_of_runs) {
-  if (are_made() || cost_of_runs < next_try_) return true;
+  if (cost_of_runs < next_try_) return true;
   next_try_ = 2 * cost_of_runs;
   try {
     const Expr* const where = source_.where_clause ? &*source_.where_clause : nullptr;
