@@ -67,12 +67,15 @@ uint64_t bytes_behind(const Expr& result) {
 
 }  // namespace
 
-std::vector<uint32_t> slot_columns(const SlotQuery& slot) {
-  std::vector<uint32_t> columns(slot.references.positions().begin(), slot.references.positions().end());
-  any_expr(slot.subquery, [&](const Expr& node) {
-    if (const auto column = plain_column(node)) columns.push_back(*column);  // of the operand
-    return false;
-  });
+std::vector<uint32_t> slot_columns(const SlotQueries& slots) {
+  std::vector<uint32_t> columns;
+  for (const auto& slot : slots) {
+    std::ranges::copy(slot->references.positions(), std::back_inserter(columns));
+    any_expr(slot->subquery, [&](const Expr& node) {
+      if (const auto column = plain_column(node)) columns.push_back(*column);  // of the operand
+      return false;
+    });
+  }
   return columns;
 }
 

@@ -28,8 +28,8 @@ struct SlotQuery {
 };
 using SlotQueries = std::vector<std::shared_ptr<SlotQuery>>;
 
-// The positions in the rows around it that one reads; some may come twice.
-std::vector<uint32_t> slot_columns(const SlotQuery& slot);
+// The positions in the rows around them that these read; some may come twice.
+std::vector<uint32_t> slot_columns(const SlotQueries& slots);
 
 // The subqueries of the expressions that one step of a statement evaluates for its rows. To run each for each
 // row would take forever, and mostly there is no need:
