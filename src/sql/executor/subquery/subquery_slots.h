@@ -107,7 +107,7 @@ class SubquerySlots final : public InputSlotSource {
   const QueryContext& queries_;
   const OuterRow* row_ = nullptr;
   const AskingRows* asking_ = nullptr;  // null: nobody knows which rows will ask
-  std::vector<std::unique_ptr<Slot>> slots_;
+  std::vector<Slot> slots_;
   std::optional<size_t> number_position_;  // in the rows, where they have numbers
   uint64_t rows_ = 0;                      // that `work_ahead` has seen
   Lasts lasts_ = Lasts::Always;
