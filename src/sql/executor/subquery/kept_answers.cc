@@ -14,7 +14,6 @@
 #include "sql/executor/select/plain_filter.h"
 #include "sql/executor/subquery/outer_keys.h"
 #include "sql/executor/subquery/prepared_select.h"
-#include "sql/executor/subquery/run_subquery.h"
 #include "sql/planner/column_condition.h"
 #include "sql/planner/join_plan.h"
 #include "sql/planner/output_columns.h"
