@@ -50,10 +50,6 @@ bool has_steady_source(const SelectStmt& subquery) {
          !(from.subquery && varies(*from.subquery));
 }
 
-TablePtr find_table(const QueryContext& queries, const FromItem& from) {
-  return from.subquery ? nullptr : find_source_table(queries, from.name);
-}
-
 // Whether an expression reads more than the first source and the values around the subquery.
 bool is_foreign(const QueryContext& queries, const SelectStmt& subquery, const ColumnScope& scope,
                 const Expr& expr) {
@@ -166,7 +162,7 @@ std::optional<std::vector<ColumnPosition>> find_named_columns(const SelectStmt& 
 std::unique_ptr<KeptSource> KeptSource::plan(const QueryContext& queries, const SelectStmt& subquery,
                                              const RunCosts& costs) {
   if (!has_steady_source(subquery)) return nullptr;
-  TablePtr table = find_table(queries, subquery.from);
+  TablePtr table = subquery.from.subquery ? nullptr : find_source_table(queries, subquery.from.name);
   if (table != nullptr && (find_keys(queries, subquery, table_scope(*table)).look_ups.empty() ||
                            !can_spare_search(queries, subquery, *table)))
     return nullptr;
