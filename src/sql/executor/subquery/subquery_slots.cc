@@ -221,12 +221,11 @@ Value SubquerySlots::evaluate(Slot& slot, const EvalContext& context) const {
   slot.query->references.read(context.row, queries_.context, slot.values);
   if (slot.plan != nullptr && slot.plan->knows_short_answer_to(slot.values))
     return eval_expr(answer_of(slot), context);
-  if (!slot.query->keeps_results) return eval_expr(run(slot), context);
   if (slot.results.size() >= kMostResults || slot.result_bytes >= kMostResultBytes) {
     slot.results.clear();
     slot.result_bytes = 0;
   }
-  std::optional<Expr>* const place = slot.results.place_of(slot.values);
+  auto* const place = slot.query->keeps_results ? slot.results.place_of(slot.values) : nullptr;
   if (place == nullptr) return eval_expr(run(slot), context);
   if (!*place) {
     *place = without_small_set(run(slot));
