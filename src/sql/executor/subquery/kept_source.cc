@@ -5,6 +5,7 @@
 
 #include "base/ascii.h"
 #include "base/eager.h"
+#include "base/ordered_set.h"
 #include "sql/eval/bind_names.h"
 #include "sql/executor/kept_parts.h"
 #include "sql/executor/scan/choose_read.h"
@@ -151,11 +152,10 @@ std::optional<std::vector<ColumnPosition>> find_named_columns(const SelectStmt& 
   std::vector<ColumnPosition> columns;
   any_expr(subquery, [&](const Expr& expr) {
     const uint32_t position = named_position(expr, table_scope(table), {});
-    if (position < table.columns.size() && std::ranges::count(columns, position) == 0)
-      columns.push_back(static_cast<ColumnPosition>(position));
+    if (position < table.columns.size()) columns.push_back(static_cast<ColumnPosition>(position));
     return false;
   });
-  std::ranges::sort(columns);
+  make_ordered_set(columns);
   return columns;
 }
 
