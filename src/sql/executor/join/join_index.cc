@@ -148,7 +148,7 @@ void JoinIndex::look_up(const Batch& left) {
   look_up_keys();
 }
 
-std::span<const uint32_t> JoinIndex::find(std::span<const Value> left) {
+void JoinIndex::look_up(std::span<const Value> left) {
   left_.select_all(1);
   left_.columns.clear();
   numbers_.resize(keys_.size());
@@ -160,7 +160,6 @@ std::span<const uint32_t> JoinIndex::find(std::span<const Value> left) {
                                      : Column{Column::Values, ValueTag::Null, &value});
   }
   look_up_keys();
-  return partners(0);
 }
 
 void JoinIndex::look_up_keys() {
@@ -248,7 +247,7 @@ void JoinIndexes::look_up(const Batch& left) {
 }
 
 std::span<const uint32_t> JoinIndexes::find(std::span<const Value> left) {
-  for (JoinIndex& index : indexes_) index.find(left);
+  for (JoinIndex& index : indexes_) index.look_up(left);
   return partners(0);
 }
 

@@ -43,14 +43,13 @@ class JoinIndex {
 
   // Looks up all rows of a batch, which stays as it is while `partners` is asked about the nth of its `rows`.
   void look_up(const Batch& left);
+  // The same for a single row.
+  void look_up(std::span<const Value> left);
   std::span<const uint32_t> partners(size_t nth) {
     return converts_ ? find_converted(nth) : rows_[found_[nth]];
   }
   // Whether any two left rows have the same partners, or none in common.
   bool keeps_partners_apart() const noexcept { return !converts_; }
-
-  // Both for a single row.
-  std::span<const uint32_t> find(std::span<const Value> left);
 
   size_t bytes() const noexcept { return table_.bytes() + rows_.bytes(); }
 

@@ -31,7 +31,7 @@ namespace {
 SelectPlan plan_with_slots(const QueryContext& queries, std::shared_ptr<const PreparedSelect> prepared,
                            const TableSchema& table, RowOrder order) {
   const SlotReads reads{prepared->plain_condition ? &*prepared->plain_condition : nullptr,
-                        prepared->slot_columns()};
+                        slot_columns(prepared->slots)};
   auto plan = std::make_shared<const TableSelect>(table, prepared->select, SuppliedRows::of(queries.context),
                                                   order, &reads);
   return {std::move(plan), std::move(prepared)};

@@ -25,7 +25,7 @@ std::optional<uint32_t> find_filtered_source(const PreparedSelect& prepared, con
   if (!where || !reads_slot(*where) || any_expr(*where, is_volatile) || prepared.plain_condition ||
       std::ranges::any_of(prepared.slots, varies) || !std::ranges::all_of(plan.sources, passes_unnoticed))
     return std::nullopt;
-  std::vector<uint32_t> columns = prepared.slot_columns(*where);
+  std::vector<uint32_t> columns = slot_columns(prepared.slots_of(*where));
   any_expr(*where, [&](const Expr& expr) {
     const uint32_t column = named_position(expr, plan.scope, supplied);
     if (column < plan.output.size()) columns.push_back(column);

@@ -14,7 +14,6 @@
 #include "sql/executor/select/plain_filter.h"
 #include "sql/executor/subquery/outer_keys.h"
 #include "sql/executor/subquery/prepared_select.h"
-#include "sql/executor/subquery/run_subquery.h"
 #include "sql/planner/column_condition.h"
 #include "sql/planner/join_plan.h"
 #include "sql/planner/output_columns.h"
@@ -29,13 +28,9 @@
 namespace vorlane {
 namespace {
 
-bool reads_outer_values(const std::optional<Expr>& condition) {
-  return condition && any_expr(*condition, is_outer_value);
-}
-
 // Takes the parts that read values around the subquery out of a condition.
 void take_compared(std::optional<Expr>& condition, std::vector<Expr>& compared) {
-  if (!reads_outer_values(condition)) return;
+  if (!any_expr(condition, is_outer_value)) return;
   std::vector<Expr> steady;
   for (const Expr* part : split_conjuncts(*condition))
     (any_expr(*part, is_outer_value) ? compared : steady).push_back(*part);
@@ -47,7 +42,7 @@ void take_compared_of_joins(std::vector<JoinClause>& joins, std::vector<Expr>& c
   const auto adds_rows = [](const JoinClause& join) { return !passes_left_rows(join.join_type); };
   if (std::ranges::any_of(joins, adds_rows)) return;
   for (JoinClause& join : joins) {
-    if (!is_inner(join.join_type) || !reads_outer_values(join.on_clause)) continue;
+    if (!is_inner(join.join_type) || !any_expr(join.on_clause, is_outer_value)) continue;
     take_compared(join.on_clause, compared);
     if (!join.on_clause) join.join_type = JoinType::Cross;
   }
@@ -76,14 +71,11 @@ bool have_ends(ValueTag values, ValueTag others) noexcept {
 
 // Whether a run neither sorts nor cuts its rows, nor groups them but as one.
 bool needs_rows_only(const SelectStmt& block, const Expr* node, bool makes_one_row) {
-  if (block.offset || !block.group_by.empty() || block.having || !block.order_by.empty()) return false;
-  if (!block.limit) return true;
-  // A scalar subquery fails with two rows, whichever these are.
-  const auto* limit = block.limit->as<LiteralExpr>();
-  const bool one_will_do = makes_one_row || (node != nullptr && node->as<ExistsExpr>());
-  const bool is_scalar = node != nullptr && node->as<ScalarSubqueryExpr>();
-  return limit != nullptr && limit->value.tag() == ValueTag::Integer && (one_will_do || is_scalar) &&
-         limit->value.as_integer() >= (one_will_do ? 1 : 2);
+  if (!keeps_first_row(block)) return false;
+  if (!block.limit || makes_one_row || (node != nullptr && node->as<ExistsExpr>())) return true;
+  // The limit is a number then. A scalar subquery fails with two rows, whichever these are.
+  return node != nullptr && node->as<ScalarSubqueryExpr>() &&
+         block.limit->as<LiteralExpr>()->value.as_integer() >= 2;
 }
 
 // Puts names of its own in the place of those in an expression, and what they mean among the source's
@@ -153,7 +145,7 @@ KeptAnswers::KeptAnswers(const QueryContext& queries, SelectStmt source, SelectS
       table_(find_only_table(queries, source_)) {}
 
 bool KeptAnswers::prepare(uint64_t cost_of_runs) {
-  if (are_made() || cost_of_runs < next_try_) return true;
+  if (cost_of_runs < next_try_) return true;
   next_try_ = 2 * cost_of_runs;
   try {
     const Expr* const where = source_.where_clause ? &*source_.where_clause : nullptr;

@@ -34,8 +34,8 @@ class KeptAnswers {
   static std::unique_ptr<KeptAnswers> plan(const QueryContext& queries, const SelectStmt& block,
                                            const Expr* node);
 
-  // To be told before each run what all earlier ones have cost, in rows that are read in order. Makes the
-  // answers if that takes no more. False: there will never be any.
+  // To be told before each run what all earlier ones have cost, in rows that are read in order, until the
+  // answers are made. That is done when it takes no more. False: there will never be any.
   bool prepare(uint64_t cost_of_runs);
   bool are_made() const noexcept { return keys_.has_value(); }
 

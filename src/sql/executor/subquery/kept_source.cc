@@ -5,6 +5,7 @@
 
 #include "base/ascii.h"
 #include "base/eager.h"
+#include "base/ordered_set.h"
 #include "sql/eval/bind_names.h"
 #include "sql/executor/kept_parts.h"
 #include "sql/executor/scan/choose_read.h"
@@ -48,10 +49,6 @@ bool has_steady_source(const SelectStmt& subquery) {
   return subquery.where_clause && !from.name.empty() && !from.args && !from.json_table &&
          std::ranges::all_of(subquery.joins, passes_left_rows, &JoinClause::join_type) &&
          !(from.subquery && varies(*from.subquery));
-}
-
-TablePtr find_table(const QueryContext& queries, const FromItem& from) {
-  return from.subquery ? nullptr : find_source_table(queries, from.name);
 }
 
 // Whether an expression reads more than the first source and the values around the subquery.
@@ -155,18 +152,17 @@ std::optional<std::vector<ColumnPosition>> find_named_columns(const SelectStmt& 
   std::vector<ColumnPosition> columns;
   any_expr(subquery, [&](const Expr& expr) {
     const uint32_t position = named_position(expr, table_scope(table), {});
-    if (position < table.columns.size() && std::ranges::count(columns, position) == 0)
-      columns.push_back(static_cast<ColumnPosition>(position));
+    if (position < table.columns.size()) columns.push_back(static_cast<ColumnPosition>(position));
     return false;
   });
-  std::ranges::sort(columns);
+  make_ordered_set(columns);
   return columns;
 }
 
 std::unique_ptr<KeptSource> KeptSource::plan(const QueryContext& queries, const SelectStmt& subquery,
                                              const RunCosts& costs) {
   if (!has_steady_source(subquery)) return nullptr;
-  TablePtr table = find_table(queries, subquery.from);
+  TablePtr table = subquery.from.subquery ? nullptr : find_source_table(queries, subquery.from.name);
   if (table != nullptr && (find_keys(queries, subquery, table_scope(*table)).look_ups.empty() ||
                            !can_spare_search(queries, subquery, *table)))
     return nullptr;

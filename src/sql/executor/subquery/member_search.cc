@@ -39,9 +39,8 @@ bool have_same_keys(const TableColumn& a, const TableColumn& b) {
 
 // Whether the block gives a column of each row that meets its WHERE, and does no more.
 bool only_names_column(const SelectStmt& block) {
-  return is_simple_block(block) && block.columns.size() == 1 &&
-         block.columns.front().kind == SelectColumn::Expression && block.group_by.empty() && !block.having &&
-         block.order_by.empty() && !block.limit && !block.offset;
+  return is_simple_block(block) && keeps_first_row(block) && !block.limit && block.columns.size() == 1 &&
+         block.columns.front().kind == SelectColumn::Expression;
 }
 
 // Whether some name means no column of the table that the block reads. It may be of a row around the block,

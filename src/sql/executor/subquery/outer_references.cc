@@ -56,12 +56,9 @@ const SelectBody& first_block(const SelectBody& body) {
 //   after   SELECT <t.a> AS "t.a" FROM u WHERE u.b = <t.b> AND c > [SELECT avg(c) FROM u]
 class OuterBinder {
  public:
-  // For one run the values of rows further out are constants.
-  enum class Runs { One, Many };
-
-  // Without a row it only finds out names.
-  OuterBinder(const QueryContext& queries, const OuterRow* row, Runs runs = Runs::Many)
-      : queries_(queries), row_(row), runs_(runs), references_(queries.context) {}
+  // Without a row around it the query runs once, and the values of rows further out are constants.
+  OuterBinder(const QueryContext& queries, const OuterRow* row)
+      : queries_(queries), row_(row), references_(queries.context) {}
 
   OuterReferences take_references() {
     references_.set_constants(std::move(constants_));
@@ -152,7 +149,7 @@ class OuterBinder {
     }
     if (is_outer_value(expr)) {
       references_.add_inherited(expr.as<ParameterExpr>()->number);
-      outer_reads_ += runs_ == Runs::Many;
+      outer_reads_ += row_ != nullptr;
       return;
     }
     const size_t known_reads = outer_reads_, known_constants = constants_.size();
@@ -188,16 +185,15 @@ class OuterBinder {
 
   // The position in the row around the whole query that a name means.
   std::optional<uint32_t> find_outer(const Expr& expr) {
-    if (row_ == nullptr) return std::nullopt;
     if (const auto* column = expr.as<QualifiedColumnExpr>()) {
       const std::string qualifier = ascii_lower(column->table);
-      if (is_local(&Block::qualifiers, qualifier)) return std::nullopt;
+      if (is_local(&Block::qualifiers, qualifier) || row_ == nullptr) return std::nullopt;
       return row_->find_qualified(qualifier, ascii_lower(column->column));
     }
     const auto* column = expr.as<ColumnExpr>();
     if (column == nullptr) return std::nullopt;
     const std::string name = ascii_lower(column->name);
-    if (is_local(&Block::columns, name)) return std::nullopt;
+    if (is_local(&Block::columns, name) || row_ == nullptr) return std::nullopt;
     const auto position = row_->find(name);
     if (position && std::ranges::any_of(blocks_, &Block::has_unknown_columns))
       throw SqlError(SqlError::Unsupported,
@@ -333,7 +329,6 @@ class OuterBinder {
 
   const QueryContext& queries_;
   const OuterRow* row_;
-  const Runs runs_;
   OuterReferences references_;
   size_t outer_reads_ = 0;     // how many nodes so far have a value that changes from run to run
   std::vector<Block> blocks_;  // those around the place that the walk has come to, from the outside in
@@ -400,9 +395,7 @@ Names find_column_names(const QueryContext& queries, SelectQuery query) {
 }
 
 Lasts run_constant_subqueries(const QueryContext& queries, SelectStmt& block) {
-  const ColumnScope no_columns;
-  const OuterRow no_row(no_columns, "", "");
-  OuterBinder binder(queries, &no_row, OuterBinder::Runs::One);
+  OuterBinder binder(queries, nullptr);
   binder.bind(block);
   return binder.take_references().run_constants(queries);
 }

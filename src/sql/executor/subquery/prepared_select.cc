@@ -1,7 +1,6 @@
 #include "sql/executor/subquery/prepared_select.h"
 
 #include <algorithm>
-#include <iterator>
 #include <utility>
 
 #include "sql/executor/select/row_window.h"
@@ -145,22 +144,15 @@ SelectStmt PreparedSelect::with_whole_where() const {
   return whole;
 }
 
-std::vector<uint32_t> PreparedSelect::slot_columns() const {
-  std::vector<uint32_t> columns;
-  for (const auto& slot : slots) std::ranges::copy(vorlane::slot_columns(*slot), std::back_inserter(columns));
-  return columns;
-}
-
-std::vector<uint32_t> PreparedSelect::slot_columns(const Expr& expr) const {
-  std::vector<uint32_t> columns;
+SlotQueries PreparedSelect::slots_of(const Expr& expr) const {
+  SlotQueries read;
   any_expr(expr, [&](const Expr& node) {
     const auto* input = node.as<InputRefExpr>();
     if (input != nullptr && input->index >= kFirstInputSlot)
-      std::ranges::copy(vorlane::slot_columns(*slots[input->index - kFirstInputSlot]),
-                        std::back_inserter(columns));
+      read.push_back(slots[input->index - kFirstInputSlot]);
     return false;
   });
-  return columns;
+  return read;
 }
 
 }  // namespace vorlane

@@ -37,9 +37,8 @@ struct PreparedSelect {
   // The block with its plain condition.
   SelectStmt with_whole_where() const;
 
-  // The positions in these rows that slots read, or those of one expression; some may come twice.
-  std::vector<uint32_t> slot_columns() const;
-  std::vector<uint32_t> slot_columns(const Expr& expr) const;
+  // The slots that an expression reads; some may come twice.
+  SlotQueries slots_of(const Expr& expr) const;
 
   SelectStmt select;
   SlotQueries slots;

@@ -43,46 +43,28 @@ Collation read_column(SubqueryPlan& plan, Visit visit) {
   });
 }
 
-class SubqueryRunner {
- public:
-  explicit SubqueryRunner(SubqueryPlan& plan) : plan_(plan) {}
+Expr read_only_value(SubqueryPlan& plan) {
+  LiteralExpr result;
+  size_t count = 0;
+  read_column(plan, [&](Value value) {
+    result.value = std::move(value);
+    ++count;
+  });
+  if (count > 1) throw SqlError(SqlError::SubqueryMultipleRows);
+  return result;
+}
 
-  Expr operator()(const ExistsExpr& expr) const {
-    return LiteralExpr{Value::boolean(plan_.has_row() != expr.negated)};
-  }
+Expr read_in_set(SubqueryPlan& plan, const InSubqueryExpr& expr) {
+  auto values = std::make_shared<ValueSet>();
+  const Collation collation = read_batches(plan, [&](Batch& batch) { values->add(batch, plan.cancel()); });
+  return make_in_set(*expr.operand, std::move(values), expr.negated, collation);
+}
 
-  Expr operator()(const ScalarSubqueryExpr&) const {
-    LiteralExpr result;
-    size_t count = 0;
-    read_column(plan_, [&](Value value) {
-      result.value = std::move(value);
-      ++count;
-    });
-    if (count > 1) throw SqlError(SqlError::SubqueryMultipleRows);
-    return result;
-  }
-
-  Expr operator()(const InSubqueryExpr& expr) const {
-    auto values = std::make_shared<ValueSet>();
-    const Collation collation =
-        read_batches(plan_, [&](Batch& batch) { values->add(batch, plan_.cancel()); });
-    return make_in_set(*expr.operand, std::move(values), expr.negated, collation);
-  }
-
-  Expr operator()(const QuantifiedExpr& expr) const {
-    ColumnRows rows(1);
-    const Collation collation = read_batches(plan_, [&](const Batch& batch) { rows.append(batch); });
-    return quantify_over(expr, rows, collation, plan_.cancel());
-  }
-
-  template <class Node>
-  Expr operator()(const Node& node) const {
-    return node;
-  }
-
- private:
-  SubqueryPlan& plan_;
-};
+Expr read_quantified(SubqueryPlan& plan, const QuantifiedExpr& expr) {
+  ColumnRows rows(1);
+  const Collation collation = read_batches(plan, [&](const Batch& batch) { rows.append(batch); });
+  return quantify_over(expr, rows, collation, plan.cancel());
+}
 
 // The node that has taken the place of an IN, ANY or ALL.
 struct KeptComparison final : KeptPart {
@@ -216,7 +198,11 @@ Expr run_subquery(const QueryContext& queries, Expr& expr, const ColumnScope* ar
 }
 
 Expr run_subquery(SubqueryPlan& plan, const Expr& expr) {
-  return std::visit(SubqueryRunner(plan), expr.node);
+  if (const auto* exists = expr.as<ExistsExpr>())
+    return LiteralExpr{Value::boolean(plan.has_row() != exists->negated)};
+  if (expr.as<ScalarSubqueryExpr>()) return read_only_value(plan);
+  if (const auto* in = expr.as<InSubqueryExpr>()) return read_in_set(plan, *in);
+  return read_quantified(plan, *expr.as<QuantifiedExpr>());
 }
 
 BoundColumnExpr run_subquery_as_array(SubqueryPlan& plan) {

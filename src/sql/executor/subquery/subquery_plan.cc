@@ -9,7 +9,6 @@
 #include "sql/executor/query.h"
 #include "sql/executor/scan/scan_table.h"
 #include "sql/executor/select/execute_select.h"
-#include "sql/executor/select/source_name.h"
 #include "sql/executor/subquery/grouped_runs.h"
 #include "sql/executor/subquery/kept_answers.h"
 #include "sql/executor/subquery/kept_source.h"

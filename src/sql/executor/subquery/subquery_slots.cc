@@ -67,17 +67,20 @@ uint64_t bytes_behind(const Expr& result) {
 
 }  // namespace
 
-std::vector<uint32_t> slot_columns(const SlotQuery& slot) {
-  std::vector<uint32_t> columns(slot.references.positions().begin(), slot.references.positions().end());
-  any_expr(slot.subquery, [&](const Expr& node) {
-    if (const auto column = plain_column(node)) columns.push_back(*column);  // of the operand
-    return false;
-  });
+std::vector<uint32_t> slot_columns(const SlotQueries& slots) {
+  std::vector<uint32_t> columns;
+  for (const auto& slot : slots) {
+    std::ranges::copy(slot->references.positions(), std::back_inserter(columns));
+    any_expr(slot->subquery, [&](const Expr& node) {
+      if (const auto column = plain_column(node)) columns.push_back(*column);  // of the operand
+      return false;
+    });
+  }
   return columns;
 }
 
 SubquerySlots::SubquerySlots(const QueryContext& queries, const SlotQueries& made) : queries_(queries) {
-  for (const auto& query : made) slots_.emplace_back(new Slot{query});
+  for (const auto& query : made) slots_.push_back({query});
 }
 
 void SubquerySlots::prepare_where(Expr& where, const TableSchema& table, std::optional<uint64_t> wanted) {
@@ -157,27 +160,27 @@ InputRefExpr SubquerySlots::add_slot(Expr subquery, OuterReferences references, 
   }
   if (Expr* operand = operand_of(slot.subquery))
     bind_names(*operand, row_->columns(), SuppliedRows::of(queries_.context));
-  slots_.emplace_back(new Slot{std::make_shared<SlotQuery>(std::move(slot))});
+  slots_.push_back({std::make_shared<SlotQuery>(std::move(slot))});
   return {kFirstInputSlot + static_cast<uint32_t>(slots_.size() - 1), std::nullopt};
 }
 
 bool SubquerySlots::read_row() const noexcept {
-  return std::ranges::any_of(slots_, [](const auto& slot) { return !slot->query->references.empty(); });
+  return std::ranges::any_of(slots_, [](const Slot& slot) { return !slot.query->references.empty(); });
 }
 
 bool SubquerySlots::vary() const noexcept {
-  return std::ranges::any_of(slots_, [](const auto& slot) { return slot->query->varies; });
+  return std::ranges::any_of(slots_, [](const Slot& slot) { return slot.query->varies; });
 }
 
 SlotQueries SubquerySlots::share() const {
   SlotQueries made;
-  for (const auto& slot : slots_) made.push_back(slot->query);
+  for (const Slot& slot : slots_) made.push_back(slot.query);
   return made;
 }
 
 BatchProducer SubquerySlots::number_rows(const BatchProducer& produce, size_t width) {
   number_position_ = width;
-  for (const auto& slot : slots_) slot->row_values.clear();  // of other rows
+  for (Slot& slot : slots_) slot.row_values.clear();  // of other rows
   return [&produce](const BatchSink& sink) {
     int64_t count = 0;
     ColumnBuffer numbers;
@@ -206,7 +209,7 @@ std::optional<Value>* SubquerySlots::find_row_value(Slot& slot, std::span<const 
 Value SubquerySlots::input_slot(uint32_t index, const EvalContext& context) {
   poll_cancel(queries_.cancel());
   queries_.txn.limits.add_work(2);  // an answer that is known takes as long as so many entries
-  Slot& slot = *slots_.at(index);
+  Slot& slot = slots_.at(index);
   ++slot.asked;
   std::optional<Value>* const kept = find_row_value(slot, context.row);
   if (kept == nullptr) return evaluate(slot, context);
@@ -218,12 +221,11 @@ Value SubquerySlots::evaluate(Slot& slot, const EvalContext& context) const {
   slot.query->references.read(context.row, queries_.context, slot.values);
   if (slot.plan != nullptr && slot.plan->knows_short_answer_to(slot.values))
     return eval_expr(answer_of(slot), context);
-  if (!slot.query->keeps_results) return eval_expr(run(slot), context);
   if (slot.results.size() >= kMostResults || slot.result_bytes >= kMostResultBytes) {
     slot.results.clear();
     slot.result_bytes = 0;
   }
-  std::optional<Expr>* const place = slot.results.place_of(slot.values);
+  auto* const place = slot.query->keeps_results ? slot.results.place_of(slot.values) : nullptr;
   if (place == nullptr) return eval_expr(run(slot), context);
   if (!*place) {
     *place = without_small_set(run(slot));
@@ -250,11 +252,10 @@ Expr SubquerySlots::answer_of(Slot& slot) {
 void SubquerySlots::work_ahead(const Batch& batch) {
   const uint64_t earlier_rows = std::exchange(rows_, rows_ + batch.rows.size());
   if (batch.rows.size() < kFewestRowsAhead) return;
-  for (const auto& slot : slots_)
-    if (slot->asked >= earlier_rows && slot->query->keeps_results &&
-        slot->query->subquery.as<ScalarSubqueryExpr>() && slot->plan != nullptr &&
-        slot->plan->can_group_runs())
-      run_ahead(*slot, batch);
+  for (Slot& slot : slots_)
+    if (slot.asked >= earlier_rows && slot.query->keeps_results &&
+        slot.query->subquery.as<ScalarSubqueryExpr>() && slot.plan != nullptr && slot.plan->can_group_runs())
+      run_ahead(slot, batch);
 }
 
 void SubquerySlots::run_ahead(Slot& slot, const Batch& batch) const {

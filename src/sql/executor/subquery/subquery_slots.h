@@ -28,8 +28,8 @@ struct SlotQuery {
 };
 using SlotQueries = std::vector<std::shared_ptr<SlotQuery>>;
 
-// The positions in the rows around it that one reads; some may come twice.
-std::vector<uint32_t> slot_columns(const SlotQuery& slot);
+// The positions in the rows around them that these read; some may come twice.
+std::vector<uint32_t> slot_columns(const SlotQueries& slots);
 
 // The subqueries of the expressions that one step of a statement evaluates for its rows. To run each for each
 // row would take forever, and mostly there is no need:
@@ -107,7 +107,7 @@ class SubquerySlots final : public InputSlotSource {
   const QueryContext& queries_;
   const OuterRow* row_ = nullptr;
   const AskingRows* asking_ = nullptr;  // null: nobody knows which rows will ask
-  std::vector<std::unique_ptr<Slot>> slots_;
+  std::vector<Slot> slots_;
   std::optional<size_t> number_position_;  // in the rows, where they have numbers
   uint64_t rows_ = 0;                      // that `work_ahead` has seen
   Lasts lasts_ = Lasts::Always;

@@ -119,8 +119,8 @@ void TargetSearch::scan_with_subqueries(const QueryContext& queries, Columns col
   std::optional<Expr> condition = where_;
   slots.prepare_where(*condition, table_);
   const auto plain = take_plain_conditions(condition);
-  std::vector<ColumnPosition> tested;
-  for (const auto& slot : slots.share()) std::ranges::copy(slot_columns(*slot), std::back_inserter(tested));
+  const std::vector<uint32_t> read_by_slots = slot_columns(slots.share());
+  std::vector<ColumnPosition> tested(read_by_slots.begin(), read_by_slots.end());
   if (condition) std::ranges::copy(expr_column_positions(*condition, table_), std::back_inserter(tested));
   if (columns) {
     columns->insert(columns->end(), tested.begin(), tested.end());
