@@ -79,6 +79,7 @@ void RowPairs::test(const Batch& left, size_t begin, size_t end) {
   gather(left, places, rows, tested_columns_);
   std::erase_if(batch_.rows, [&](uint16_t pair) { return rows[pair] == kNoRow; });
   passes_.assign(rows.size(), 0);
+  if (batch_.rows.empty()) return;
   filter_->pass(batch_, [this](Batch& passed) {
     for (const uint16_t pair : passed.rows) passes_[pair] = 1;
     return true;
