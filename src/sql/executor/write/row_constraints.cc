@@ -14,7 +14,7 @@ RowConstraints::RowConstraints(const TableSchema& table) : table_(&table), scope
   };
   for (const TableColumn& column : table.columns) {
     if (column.nullable && !column.check) continue;
-    columns_.push_back({column.position});
+    columns_.push_back({column.position, column.nullable, std::nullopt});
     if (column.check)
       columns_.back().check = bind(column.check_name.value_or(column.name), column.check->expr);
   }
@@ -23,7 +23,7 @@ RowConstraints::RowConstraints(const TableSchema& table) : table_(&table), scope
 }
 
 void RowConstraints::check_new_row(std::span<const Value> row, const StatementContext& context) const {
-  for (const ColumnConstraint& column : columns_) check_not_null({&column.position, 1}, row);
+  for (const ColumnConstraint& column : columns_) check_not_null(column, row);
   for (const ColumnConstraint& column : columns_)
     if (column.check) evaluate(*column.check, row, context);
   for (const Check& check : checks_) evaluate(check, row, context);
@@ -31,7 +31,7 @@ void RowConstraints::check_new_row(std::span<const Value> row, const StatementCo
 
 void RowConstraints::check_changed_row(std::span<const Value> row, const StatementContext& context) const {
   for (const ColumnConstraint& column : columns_) {
-    check_not_null({&column.position, 1}, row);
+    check_not_null(column, row);
     if (column.check) evaluate(*column.check, row, context);
   }
   for (const Check& check : checks_) evaluate(check, row, context);
@@ -42,6 +42,10 @@ void RowConstraints::check_not_null(std::span<const ColumnPosition> columns,
   for (const ColumnPosition column : columns)
     if (!table_->columns[column].nullable && row[column].is_null())
       throw SqlError(SqlError::NotNullViolation, table_->columns[column].name);
+}
+
+void RowConstraints::check_not_null(const ColumnConstraint& column, std::span<const Value> row) const {
+  if (!column.nullable && row[column.position].is_null()) check_not_null({&column.position, 1}, row);
 }
 
 void RowConstraints::evaluate(const Check& check, std::span<const Value> row,

@@ -36,9 +36,11 @@ class RowConstraints {
   };
   struct ColumnConstraint {
     ColumnPosition position;
+    bool nullable;
     std::optional<Check> check;
   };
 
+  void check_not_null(const ColumnConstraint& column, std::span<const Value> row) const;
   void evaluate(const Check& check, std::span<const Value> row, const StatementContext& context) const;
 
   const TableSchema* table_;
