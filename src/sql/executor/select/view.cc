@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "base/cancel.h"
 #include "sql/executor/query.h"
 #include "sql/parser/parse.h"
 #include "sql/value/sql_error.h"
@@ -43,9 +44,14 @@ ViewContext::ViewContext(const QueryContext& outside)
 
 bool ViewContext::is_too_deep() const noexcept { return queries_.view_depth > kMaxViewDepth; }
 
+void ViewContext::check_depth(const ViewDef& view) const {
+  poll_cancel(queries_.cancel());
+  if (is_too_deep()) throw SqlError(SqlError::CircularViewReference, view.name);
+}
+
 StreamPtr open_view(const QueryContext& queries, const ViewDef& view) {
   const auto inside = std::make_shared<const ViewContext>(queries);
-  if (inside->is_too_deep()) throw SqlError(SqlError::CircularViewReference, view.name);
+  inside->check_depth(view);
   StreamPtr stream = open_query(inside->queries(), parsed_query(view));
   stream->keep_alive(inside, Lasts::Always);
   rename_first(stream->columns, view.columns);

@@ -21,6 +21,9 @@ class ViewContext {
   const QueryContext& queries() const noexcept { return queries_; }
   // Whether more views stand around it than may.
   bool is_too_deep() const noexcept;
+  // Fails with `CircularViewReference` if so. Where views join views, their number may double on each level,
+  // so this also sees a cancellation.
+  void check_depth(const ViewDef& view) const;
 
  private:
   const StoredTextCatalog catalog_;

@@ -191,9 +191,8 @@ std::optional<JoinedTables> find_joined_tables(const QueryContext& queries, cons
   const ViewPtr view = item.is_named() ? find_source_view(queries, item.name) : nullptr;
   if (view == nullptr) return std::nullopt;
   const ViewContext inside(queries);
-  return inside.is_too_deep()
-             ? std::nullopt
-             : read_query(queries, inside.queries(), parsed_query(*view), item, view->columns);
+  inside.check_depth(*view);
+  return read_query(queries, inside.queries(), parsed_query(*view), item, view->columns);
 }
 
 // Whether each name in a block over nothing but the view means the same when its columns have the view's name
