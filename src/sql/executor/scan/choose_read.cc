@@ -108,7 +108,7 @@ class ReadChooser {
 
   // An entry takes no longer than a row where few of these fill a page, as the first one tells.
   uint64_t work_per_entry() const {
-    constexpr size_t kFewRows = 64;
+    constexpr size_t kFewRows = 8;
     const Page& leaf = find_leaf(txn_, txn_.open_tree(table_.name).root, "", [](const Page&, size_t) {});
     return leaf.num_cells() <= kFewRows ? 1 : kRowsPerEntry;
   }
