@@ -6,6 +6,7 @@
 #include "base/usable_memory.h"
 #include "sql/eval/shortcuts.h"
 #include "sql/value/check_stack.h"
+#include "sql/value/sql_error.h"
 
 namespace vorlane {
 namespace {
@@ -67,6 +68,20 @@ bool read_up_to(RowStream& stream, uint64_t most_rows, ColumnRows& rows) {
     return has_room();
   });
   return has_room();
+}
+
+bool try_to_hand_on(const BatchProducer& produce, const BatchSink& sink) {
+  bool has_begun = false;
+  try {
+    produce([&](Batch& batch) {
+      has_begun = true;
+      return sink(batch);
+    });
+    return true;
+  } catch (const SqlError&) {
+    if (has_begun) throw;
+    return false;
+  }
 }
 
 const std::vector<SourceColumn>& RepeatedQuery::hand_to(const BatchSink& sink) {

@@ -78,6 +78,10 @@ Relation read_all(StreamPtr stream);
 // take more than `most_kept_bytes`: then some are missing.
 bool read_up_to(RowStream& stream, uint64_t most_rows, ColumnRows& rows);
 
+// Hands on what `produce` gives. False where it fails before it has handed on any row: another way may find
+// that the one which fails is not wanted.
+bool try_to_hand_on(const BatchProducer& produce, const BatchSink& sink);
+
 // A stream for each of many runs, which is the same one as long as that serves. A run that fails takes it
 // along.
 class RepeatedQuery {

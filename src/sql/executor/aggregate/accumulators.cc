@@ -6,7 +6,6 @@
 #include <optional>
 #include <vector>
 
-#include "base/ascii.h"
 #include "base/cancel.h"
 #include "base/large_vector.h"
 #include "json/value.h"
@@ -376,7 +375,7 @@ void ExtremeAccumulator::add(const Value& value) {
 std::unique_ptr<Accumulators> make_counters() { return std::make_unique<RowCounts>(); }
 
 std::unique_ptr<Accumulators> make_accumulators(const FunctionCall& call, const RowEvaluator& evaluate) {
-  const std::string name = ascii_upper(call.name);
+  const std::string name(call.name.view());
   const size_t count = call.args.size();
   const ValueTag json_type = name.starts_with("JSONB") ? ValueTag::Jsonb : ValueTag::Json;
   if (name == "JSON_OBJECT_AGG" || name == "JSONB_OBJECT_AGG") {

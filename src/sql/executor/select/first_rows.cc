@@ -82,20 +82,6 @@ bool select_from_first_rows(const OpenBlock& block, const std::optional<LeadingC
   }
 }
 
-bool try_to_hand_on(const BatchProducer& produce, const BatchSink& sink) {
-  bool has_begun = false;
-  try {
-    produce([&](Batch& batch) {
-      has_begun = true;
-      return sink(batch);
-    });
-    return true;
-  } catch (const SqlError&) {
-    if (has_begun) throw;
-    return false;
-  }
-}
-
 RanOver keep_telling_rows(ColumnRows& rows, const std::optional<LeadingColumn>& leading, uint64_t count,
                           const CancelFlag* cancel) {
   const RanOver ran_over = rows.size() < count ? RanOver::AllRows : RanOver::FirstRows;

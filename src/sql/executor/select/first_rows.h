@@ -38,10 +38,6 @@ bool select_from_first_rows(const OpenBlock& block, const std::optional<LeadingC
                             const std::function<RanOver(uint64_t count, const BatchSink& sink)>& run_over,
                             const BatchSink& sink, std::optional<uint64_t> begin = std::nullopt);
 
-// Hands on what `produce` gives. False where it fails before it has handed on any row: another way may find
-// that the one which fails is not wanted.
-bool try_to_hand_on(const BatchProducer& produce, const BatchSink& sink);
-
 // For who has read the first `count` rows, or all if these are fewer: says which. Where a block makes groups,
 // this leaves only the rows that tell something: those of whole groups, or with a value for MIN and MAX. They
 // stay in their order.

@@ -6,6 +6,7 @@
 
 #include "base/eager.h"
 #include "base/ordered_set.h"
+#include "sql/executor/row_stream.h"
 #include "sql/executor/scan/best_ranked.h"
 #include "sql/executor/scan/late_columns.h"
 #include "sql/executor/scan/nearest_rows.h"

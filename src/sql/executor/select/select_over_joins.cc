@@ -312,7 +312,7 @@ class JoinedSubqueryBlock final : public RowStream {
   }
 
   void hand_to(const BatchSink& sink) override {
-    // With the first row the subquery has run for all.
+    // Before the first row is handed on, the subquery has run for all.
     const BatchProducer joined = [this](const BatchSink& rows) { joined_.hand_to(rows); };
     if (!try_to_hand_on(joined, sink)) JoinBlock(queries_, written_).hand_to(sink);
   }

@@ -124,17 +124,10 @@ const std::vector<SourceColumn>& SubqueryPlan::hand_to(const BatchSink& sink) {
 
 // Null: a row fails to which a run that searches need not come, as it finds a MAX at the end of a tree.
 const std::vector<SourceColumn>* SubqueryPlan::hand_kept_to(const BatchSink& sink) {
-  bool has_begun = false;
-  try {
-    return &kept_->hand_to([&](Batch& batch) {
-      has_begun = true;
-      return sink(batch);
-    });
-  } catch (const SqlError&) {
-    if (has_begun) throw;
-    reads_kept_rows_ = false;
-    return nullptr;
-  }
+  const std::vector<SourceColumn>* columns = nullptr;
+  const BatchProducer kept_rows = [&](const BatchSink& rows) { columns = &kept_->hand_to(rows); };
+  reads_kept_rows_ = try_to_hand_on(kept_rows, sink);
+  return columns;
 }
 
 bool SubqueryPlan::has_row() {
