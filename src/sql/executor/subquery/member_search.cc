@@ -196,9 +196,12 @@ void replace_by_sets(const QueryContext& queries, std::vector<SearchedIn> search
   const auto is_search = [&](const Expr& expr) {
     return std::ranges::count(searched, expr, &SearchedIn::search) > 0;
   };
-  // Sets come first by themselves, and lead to rows where nothing stands around them.
+  // Sets come first by themselves, and lead to rows where nothing stands around them. A TRUE may stand before
+  // a search, which gives no truth value, but before a set it says nothing.
+  const Expr yes = LiteralExpr{Value::boolean(true)};
   std::vector<Expr> parts;
   const auto add = [&](const Expr& part, const auto& self) -> void {
+    if (part == yes) return;
     const auto* guarded = part.as<CaseExpr>();
     if (guarded == nullptr || !any_expr(guarded->branches.front().condition, is_search))
       return parts.push_back(part);
@@ -206,8 +209,11 @@ void replace_by_sets(const QueryContext& queries, std::vector<SearchedIn> search
     parts.push_back(guarded->branches.front().result);
   };
   for (const Expr* part : split_conjuncts(where)) add(*part, add);
+  for (SearchedIn& in : searched) {
+    const Expr set = run_subquery(queries, in.written);
+    for (Expr& part : parts) replace_all(part, in.search, set);
+  }
   where = conjoin(std::move(parts));
-  for (SearchedIn& in : searched) replace_all(where, in.search, run_subquery(queries, in.written));
 }
 
 std::optional<SearchedIn> find_member_search(const QueryContext& queries, const Expr& expr,
