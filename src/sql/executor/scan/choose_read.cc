@@ -342,7 +342,6 @@ uint64_t work_to_test(Txn& txn, const TableRead& read) {
 }
 
 uint64_t estimate_rows(Txn& txn, const TableSchema& table, const AccessPath& path) {
-  txn.limits.add_work(path.ranges.size() * TurnWork::kLookUp);  // to find so many has taken as long
   if (path.kind == AccessPath::PkLookup || path.ranges.empty()) return path.ranges.size();
   const TreeInfo tree = open_path_tree(txn, table, path);
   if (is_search(path))
