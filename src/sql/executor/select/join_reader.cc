@@ -77,6 +77,12 @@ bool leads_to_rows(const JoinPlan& plan, const JoinPlan::Link& link) {
   return link.column >= table.columns.size() || has_tree_by(table, static_cast<ColumnPosition>(link.column));
 }
 
+// Whether no two rows of the table have the same value there.
+bool leads_to_one_row(const JoinPlan& plan, const JoinPlan::Link& link) {
+  const auto& key = plan.sources[link.to].table->primary_key;
+  return key.size() == 1 && key.front() == link.column;
+}
+
 }  // namespace
 
 uint64_t estimate_entries(const QueryContext& queries, const JoinPlan& plan, uint64_t limit) {
@@ -141,7 +147,8 @@ uint64_t JoinReader::partners_of_first_row() const {
   const uint32_t number = plan_.first_rows->source;
   uint64_t partners = 1;
   for (const JoinPlan::Link& link : plan_.links)
-    if (link.from == number && is_table(link.to) && leads_to_rows(plan_, link))
+    if (link.from == number && is_table(link.to) && leads_to_rows(plan_, link) &&
+        !leads_to_one_row(plan_, link))
       partners = std::max(partners,
                           sources_[link.to].passing_rows / std::max<uint64_t>(sources_[number].all_rows, 1));
   return partners;
@@ -385,8 +392,7 @@ uint64_t JoinReader::rows_that_narrow(uint32_t source) const {
 // no use.
 uint64_t JoinReader::expect_partners(const JoinPlan::Link& link) const {
   const JoinSource &from = sources_[link.from], &to = sources_[link.to];
-  const auto& key = plan_.sources[link.to].table->primary_key;
-  if (key.size() == 1 && key.front() == link.column) return from.passing_rows;
+  if (leads_to_one_row(plan_, link)) return from.passing_rows;
   const auto share = [](const JoinSource& source) {
     return static_cast<double>(source.passing_rows) / std::max<uint64_t>(source.all_rows, 1);
   };
