@@ -304,11 +304,11 @@ void PlannedJoin::run(const BatchSink& sink, KeptSides* sides, const SourceFilte
 RanOver PlannedJoin::run_over_first_rows(uint64_t count, FirstRowsBy way, const BatchSink& sink,
                                          KeptSides* sides, const SourceFilter* filter) {
   std::unique_ptr<JoinReader> reader = take_reader(sides);
-  reader->set_filter(filter);
   auto ran_over = RanOver::None;
   // This also finds the keys that make any way shorter.
   const bool saves_work = reader->saves_work(count);
   if (saves_work || way == FirstRowsBy::AnyWay) ran_over = reader->keep_first_rows(count, way);
+  reader->set_filter(filter);  // not before: it might ask for more rows than the first ones need
   if (ran_over != RanOver::None)
     run_over(*reader, sink);
   else
