@@ -463,6 +463,17 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT count(*) FROM (SELECT id FROM nodes n WHERE EXISTS (SELECT 1 FROM edges WHERE dst = n.id "
        "AND src > 495) ORDER BY id DESC LIMIT 18) q",
        "17", 3000},
+      // One of the first eight groups is wanted, but all the others are.
+      {"SELECT SUM(day) FROM marks GROUP BY node HAVING MAX(node) < 1993 ORDER BY node DESC LIMIT 10",
+       "10190 10330 10470 10610 9750 9890 9030 10170 10310 10450", 1500},
+      // The first rows find no partner.
+      {"SELECT m.id FROM marks m JOIN notes n ON n.id = m.node WHERE n.id IN (SELECT id FROM notes) "
+       "ORDER BY m.node LIMIT 10",
+       "1611 4224 4339 6952 9565 9680 12293 14906 17634 20247", 50},
+      // The subquery runs for the notes of the first marks, and not for all that may have some.
+      {"SELECT m.id FROM notes n, marks m WHERE m.node = n.id AND n.kind = 0 AND NOT EXISTS "
+       "(SELECT 1 FROM marks WHERE node = n.id AND day = 3) ORDER BY m.node DESC LIMIT 3",
+       "474 3087 5815", 600},
       // More than half of the mails, but these are long.
       {"SELECT count(*) FROM mails WHERE id < 1900 AND folder > 0", "1266", 1400},
   };

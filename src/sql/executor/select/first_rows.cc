@@ -33,7 +33,7 @@ bool takes_all_rows(const SelectStmt& block) { return !block.limit && !block.off
 
 bool select_from_first_rows(const OpenBlock& block, const std::optional<LeadingColumn>& leading,
                             const std::function<RanOver(uint64_t count, const BatchSink& sink)>& run_over,
-                            const BatchSink& sink, std::optional<uint64_t> begin) {
+                            const BatchSink& sink, RowsToTry rows) {
   if (!Shortcuts::first_rows) return false;
   constexpr uint64_t kMostSpareRows = unless_eager(300, 1);
   constexpr double kGrowthWithoutResult = unless_eager(4, 2);
@@ -42,10 +42,10 @@ bool select_from_first_rows(const OpenBlock& block, const std::optional<LeadingC
   const uint64_t wanted = wants_extreme ? 1 : std::clamp<uint64_t>(window.end(), 1, UINT64_MAX / 4);
   // A subquery runs for each of the rows, but for none twice.
   uint64_t count = wanted + (block.has_subqueries() ? wanted / 4 : std::min(3 * wanted, kMostSpareRows));
-  if (begin) count = std::max<uint64_t>(*begin, 1);
+  if (rows.begin) count = std::max<uint64_t>(*rows.begin, 1);
   uint64_t too_few = 0, failing = UINT64_MAX;  // rows: of so many one fails, which need not be wanted
   size_t given = 0;                            // by the last try
-  while (true) {
+  while (count <= rows.most) {
     ColumnRows result(block.output().size());
     RanOver ran_over;
     try {
@@ -73,13 +73,16 @@ bool select_from_first_rows(const OpenBlock& block, const std::optional<LeadingC
     if (result.size() > std::exchange(given, result.size())) {
       const uint64_t found = window.offset + result.size();
       const double enough = static_cast<double>(wanted + std::min(found, wanted / 4 + 1)) / found;
-      growth = begin && too_few == 0 ? std::min(growth, enough) : enough;  // to where the last turn ended
+      // A turn after another one begins with less, and first comes to where that ended.
+      growth = rows.begin && too_few == 0 ? std::min(growth, enough) : enough;
     }
     too_few = count;
+    if (too_few > rows.most / 2) return false;
     const double next = count * growth + 1;
-    if (next >= static_cast<double>(UINT64_MAX)) return false;
-    count = std::min(static_cast<uint64_t>(next), failing - (failing - too_few) / 2);
+    count = next < static_cast<double>(rows.most) ? static_cast<uint64_t>(next) : rows.most;
+    count = std::min(count, failing - (failing - too_few) / 2);
   }
+  return false;
 }
 
 RanOver keep_telling_rows(ColumnRows& rows, const std::optional<LeadingColumn>& leading, uint64_t count,

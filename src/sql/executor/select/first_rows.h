@@ -31,12 +31,16 @@ enum class FirstRowsBy : uint8_t {
 // Over which rows of its source a block has run.
 enum class RanOver : uint8_t { None, FirstRows, AllRows };
 
+struct RowsToTry {
+  std::optional<uint64_t> begin = {};  // nothing: a few more than are wanted
+  uint64_t most = UINT64_MAX;          // for more of them, the caller has a better way
+};
+
 // `run_over` runs the block over so many of the first rows, unless it takes no less work to run over all.
-// Then this gives false, and has handed on nothing. `leading` is nothing where the block makes no groups. It
-// begins with a few rows more than are wanted, or with so many as `begin` says.
+// Then this gives false, and has handed on nothing. `leading` is nothing where the block makes no groups.
 bool select_from_first_rows(const OpenBlock& block, const std::optional<LeadingColumn>& leading,
                             const std::function<RanOver(uint64_t count, const BatchSink& sink)>& run_over,
-                            const BatchSink& sink, std::optional<uint64_t> begin = std::nullopt);
+                            const BatchSink& sink, RowsToTry rows = {});
 
 // For who has read the first `count` rows, or all if these are fewer: says which. Where a block makes groups,
 // this leaves only the rows that tell something: those of whole groups, or with a value for MIN and MAX. They

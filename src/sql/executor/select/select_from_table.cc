@@ -43,13 +43,13 @@ class TableRun {
   // Only the block knows how many rows the rest of WHERE lets pass.
   bool select_from_few_rows(uint64_t most_rows, uint64_t work_behind = 0) const {
     const auto run_over_first = [&](uint64_t count, const BatchSink& sink) {
-      if (count > most_rows) return RanOver::None;
       // For each row at least one other is looked up.
       ChosenRead chosen = choose_read(txn_, plan_.read, context_, count, kRowsPerLookup + work_behind);
       if (!chosen.reads_first_rows_only) return RanOver::None;
       return run_over(std::move(chosen), sink) < count ? RanOver::AllRows : RanOver::FirstRows;
     };
-    return plan_.limited_by && select_from_first_rows(block_, std::nullopt, run_over_first, sink_);
+    return plan_.limited_by &&
+           select_from_first_rows(block_, std::nullopt, run_over_first, sink_, {.most = most_rows});
   }
 
  private:
@@ -116,9 +116,8 @@ class TableRun {
 
   // The first groups may need few rows. False: all are to be read.
   bool select_from_leading_rows(uint64_t most, uint64_t work_behind = 0) const {
-    if (plan_.leading_read == nullptr || most == 0) return false;
+    if (plan_.leading_read == nullptr) return false;
     const auto run_over = [&](uint64_t count, const BatchSink& sink) {
-      if (count > most) return RanOver::None;
       ChosenRead chosen = choose_read(txn_, *plan_.leading_read, context_, count, work_behind);
       if (!chosen.reads_first_rows_only) return RanOver::None;
       TableScan scan(txn_, *plan_.leading_read, std::move(chosen), context_);
@@ -128,7 +127,7 @@ class TableRun {
       block_.run_after_plain_condition(batches_of(rows), sink);
       return ran_over;
     };
-    return select_from_first_rows(block_, plan_.leading, run_over, sink_);
+    return select_from_first_rows(block_, plan_.leading, run_over, sink_, {.most = most});
   }
 
   // How many leading rows are less work than all, which are read one beside the other, and for which

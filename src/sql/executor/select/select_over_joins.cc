@@ -44,6 +44,7 @@ class JoinBlock final : public RowStream {
   }
 
   void hand_to(const BatchSink& sink) override {
+    if (!block_) open_anew();  // the last run has ended while it made sets
     if (shows_few_of(block_->window().end()) && find_page()) return hand_page_to(sink, &JoinBlock::hand_to);
     join_plan_->first_rows ? take_turns(sink) : run_over_all(sink);
   }
@@ -75,7 +76,7 @@ class JoinBlock final : public RowStream {
   // Half a millisecond over the first rows. All are soon read, one beside the other, and so is what
   // subqueries keep.
   static constexpr uint64_t kLeastTurn = unless_eager(20'000, 8);
-  static constexpr uint64_t kLeastTurnOverAll = unless_eager(400'000, 16);
+  static constexpr uint64_t kLeastTurnOverAll = unless_eager(500'000, 16);
   static constexpr size_t kMostHeldBytes = unless_eager(1 << 20, 1 << 12);  // of the result of a turn
 
   enum class Way : uint8_t {
@@ -86,22 +87,27 @@ class JoinBlock final : public RowStream {
   };
 
   // An estimate says which way begins, and how much work that may take. Then the other one has its turn, and
-  // so on, each time with more work, until one is done. No estimate speaks twice. First rows of which no try
-  // was in vain have another turn before all rows have theirs. What a turn has learnt from subqueries, and
-  // made of views, serves the next ones.
+  // so on, each time with more work, until one is done. No estimate speaks twice. If no try over the first
+  // rows was in vain, these have another turn before all rows have their first one. What a turn has learnt
+  // from subqueries, and made of views, serves the next ones.
   void take_turns(const BatchSink& sink) {
     const bool may_repeat = queries_.txn.limits.budget == nullptr;  // which each turn would charge
     const uint64_t least = block_->has_subqueries() ? kLeastTurnOverAll : kLeastTurn;
     most_work_ = may_repeat ? std::max({4 * join_->expect_work(&*sides_), least, enough_work_}) : UINT64_MAX;
     first_count_.reset();
     const auto begin_by = wants_few_entries_ ? FirstRowsBy::AnyWay : FirstRowsBy::ShortWay;
+    // No estimate knows what subqueries read.
+    const uint64_t most_for_all = std::max(8 * most_work_, kLeastTurnOverAll);
     Way first = prefers_all_ ? Way::Long : hand_first_to(sink, begin_by);
+    if (first != Way::Done && !searched_.empty()) {
+      make_sets();  // whichever way begins now
+      return take_turns(sink);
+    }
     if (first == Way::Closed && may_repeat) first = Way::Long;  // it only seemed to be more work
+    if (first == Way::Promising) first = hand_first_to(sink, FirstRowsBy::AnyWay);
+    most_work_ = std::max(most_work_, most_for_all);
     while (first != Way::Done) {
-      const bool must_end = first == Way::Closed || !may_repeat;
-      const uint64_t most = must_end ? UINT64_MAX : std::max(2 * most_work_, kLeastTurnOverAll);
-      if (first == Way::Promising && hand_first_to(sink, FirstRowsBy::AnyWay) == Way::Done) return;
-      most_work_ = most;
+      if (first == Way::Closed || !may_repeat) most_work_ = UINT64_MAX;
       if (hand_all_to(sink)) return;
       first = hand_first_to(sink, FirstRowsBy::AnyWay);
     }
@@ -116,7 +122,6 @@ class JoinBlock final : public RowStream {
         !first_count_ && std::ranges::count(join_plan_->sources, nullptr, &JoinPlan::Source::table) == 0;
     const auto run_over_first = [&](uint64_t count, const BatchSink& result) {
       first_count_ = count / 4;
-      if (count > count_cheap_rows(searched_)) return RanOver::None;
       bool has_result = false;
       const RanOver ran_over = join_first(count, by, [&](Batch& batch) {
         has_result |= !batch.rows.empty();
@@ -125,22 +130,22 @@ class JoinBlock final : public RowStream {
       is_promising = has_result && !wants_extreme;
       return ran_over;
     };
+    const RowsToTry rows{first_count_, count_cheap_rows(searched_)};
     Turn turn(queries_.txn, most_work_);
     const BatchSink hand_on = [&](Batch& batch) {
       turn.stay();
       return sink(batch);
     };
     bool is_done = false;
-    const bool has_ended = turn.take(
-        [&] { is_done = select_from_first_rows(*block_, leading, run_over_first, hand_on, first_count_); });
+    const bool has_ended =
+        turn.take([&] { is_done = select_from_first_rows(*block_, leading, run_over_first, hand_on, rows); });
     if (is_done && most_work_ < UINT64_MAX) enough_work_ = most_work_;
     most_work_ = turn.most_for_next();
     if (!has_ended) forget_sides();
-    const bool is_closed = has_ended && searched_.empty();
-    prefers_all_ = !is_done && !is_closed;
+    prefers_all_ = !has_ended && !is_done;
     if (is_done) return Way::Done;
-    if (is_closed) return Way::Closed;
-    return !has_ended && is_promising ? Way::Promising : Way::Long;
+    if (has_ended) return Way::Closed;
+    return is_promising ? Way::Promising : Way::Long;
   }
 
   // False: that takes more work than it may, and nothing has been handed on.
@@ -160,7 +165,7 @@ class JoinBlock final : public RowStream {
     try {
       if (!turn.take([&] { run_over_all(hold); })) {
         most_work_ = turn.most_for_next();
-        block_ ? forget_sides() : open_anew();
+        forget_sides();
         return false;
       }
     } catch (const SqlError&) {
@@ -176,7 +181,7 @@ class JoinBlock final : public RowStream {
   // Of all rows one has failed, which may not be wanted. The first ones tell.
   bool finds_page_without_failure(const BatchSink& sink) {
     most_work_ = UINT64_MAX;
-    return block_ && hand_first_to(sink, FirstRowsBy::AnyWay) == Way::Done;
+    return hand_first_to(sink, FirstRowsBy::AnyWay) == Way::Done;
   }
 
   // They have counted what was done in vain, and would read more because of that.
@@ -208,6 +213,7 @@ class JoinBlock final : public RowStream {
     searched_.clear();
     keep_alive(with_sets, Lasts::OneStatement);
     select_ = &*with_sets;
+    prefers_all_ = false;  // since few rows were enough to look for members
     open_anew();
   }
 
