@@ -77,10 +77,9 @@ bool leads_to_rows(const JoinPlan& plan, const JoinPlan::Link& link) {
   return link.column >= table.columns.size() || has_tree_by(table, static_cast<ColumnPosition>(link.column));
 }
 
-// Whether no two rows of the table have the same value there.
 bool leads_to_one_row(const JoinPlan& plan, const JoinPlan::Link& link) {
-  const auto& key = plan.sources[link.to].table->primary_key;
-  return key.size() == 1 && key.front() == link.column;
+  const JoinPlan::Source& to = plan.sources[link.to];
+  return to.has_id(to.first_column + link.column);
 }
 
 }  // namespace

@@ -308,11 +308,12 @@ RanOver PlannedJoin::run_over_first_rows(uint64_t count, FirstRowsBy way, const 
   // This also finds the keys that make any way shorter.
   const bool saves_work = reader->saves_work(count);
   if (saves_work || way == FirstRowsBy::AnyWay) ran_over = reader->keep_first_rows(count, way);
-  reader->set_filter(filter);  // not before: it might ask for more rows than the first ones need
-  if (ran_over != RanOver::None)
-    run_over(*reader, sink);
-  else
+  if (ran_over == RanOver::None) {
     reader_ = std::move(reader);
+    return ran_over;
+  }
+  reader->set_filter(filter);  // not before: it might ask for more rows than the first ones need
+  run_over(*reader, sink);
   return ran_over;
 }
 

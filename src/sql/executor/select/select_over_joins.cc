@@ -100,7 +100,7 @@ class JoinBlock final : public RowStream {
     const uint64_t most_for_all = std::max(8 * most_work_, kLeastTurnOverAll);
     Way first = prefers_all_ ? Way::Long : hand_first_to(sink, begin_by);
     if (first != Way::Done && !searched_.empty()) {
-      make_sets();  // whichever way begins now
+      make_sets();  // they serve whichever way begins now
       return take_turns(sink);
     }
     if (first == Way::Closed && may_repeat) first = Way::Long;  // it only seemed to be more work
@@ -142,7 +142,7 @@ class JoinBlock final : public RowStream {
     if (is_done && most_work_ < UINT64_MAX) enough_work_ = most_work_;
     most_work_ = turn.most_for_next();
     if (!has_ended) forget_sides();
-    prefers_all_ = !has_ended && !is_done;
+    prefers_all_ = !has_ended;
     if (is_done) return Way::Done;
     if (has_ended) return Way::Closed;
     return is_promising ? Way::Promising : Way::Long;
