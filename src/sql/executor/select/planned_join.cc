@@ -296,9 +296,7 @@ uint64_t PlannedJoin::count_entries() const {
 }
 
 void PlannedJoin::run(const BatchSink& sink, KeptSides* sides, const SourceFilter* filter) {
-  const std::unique_ptr<JoinReader> reader = take_reader(sides);
-  reader->set_filter(filter);
-  run_over(*reader, sink);
+  run_over(*take_reader(sides), sink, filter);
 }
 
 RanOver PlannedJoin::run_over_first_rows(uint64_t count, FirstRowsBy way, const BatchSink& sink,
@@ -308,12 +306,10 @@ RanOver PlannedJoin::run_over_first_rows(uint64_t count, FirstRowsBy way, const 
   // This also finds the keys that make any way shorter.
   const bool saves_work = reader->saves_work(count);
   if (saves_work || way == FirstRowsBy::AnyWay) ran_over = reader->keep_first_rows(count, way);
-  if (ran_over == RanOver::None) {
+  if (ran_over != RanOver::None)
+    run_over(*reader, sink, filter);
+  else
     reader_ = std::move(reader);
-    return ran_over;
-  }
-  reader->set_filter(filter);  // not before: it might ask for more rows than the first ones need
-  run_over(*reader, sink);
   return ran_over;
 }
 
@@ -332,7 +328,8 @@ std::unique_ptr<JoinReader> PlannedJoin::take_reader(KeptSides* sides) {
   return std::make_unique<JoinReader>(queries_, *select_, *plan_, std::move(sources), whole_, sides);
 }
 
-void PlannedJoin::run_over(JoinReader& reader, const BatchSink& sink) {
+void PlannedJoin::run_over(JoinReader& reader, const BatchSink& sink, const SourceFilter* filter) {
+  reader.set_filter(filter);  // not before: it might ask for more rows than the first ones need
   if (reader.keep_sources()) Run(*this, reader).hand_to(sink);
 }
 

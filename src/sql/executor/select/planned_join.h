@@ -75,7 +75,7 @@ class PlannedJoin {
   };
 
   std::unique_ptr<JoinReader> take_reader(KeptSides* sides);
-  void run_over(JoinReader& reader, const BatchSink& sink);
+  void run_over(JoinReader& reader, const BatchSink& sink, const SourceFilter* filter);
   bool open_for(const JoinPlan& plan);
   JoinItem open(size_t source, std::span<const JoinItem> before);
   JoinItem open_lateral(size_t source, std::span<const JoinItem> before);

@@ -96,7 +96,7 @@ class JoinBlock final : public RowStream {
     most_work_ = may_repeat ? std::max({4 * join_->expect_work(&*sides_), least, enough_work_}) : UINT64_MAX;
     first_count_.reset();
     const auto begin_by = wants_few_entries_ ? FirstRowsBy::AnyWay : FirstRowsBy::ShortWay;
-    // No estimate knows what subqueries read.
+    // A turn over all that ends in vain is the dearest, so already the first one gets far more.
     const uint64_t most_for_all = std::max(8 * most_work_, kLeastTurnOverAll);
     Way first = prefers_all_ ? Way::Long : hand_first_to(sink, begin_by);
     if (first != Way::Done && !searched_.empty()) {
@@ -107,7 +107,7 @@ class JoinBlock final : public RowStream {
     if (first == Way::Promising) first = hand_first_to(sink, FirstRowsBy::AnyWay);
     most_work_ = std::max(most_work_, most_for_all);
     while (first != Way::Done) {
-      if (first == Way::Closed || !may_repeat) most_work_ = UINT64_MAX;
+      if (first == Way::Closed) most_work_ = UINT64_MAX;
       if (hand_all_to(sink)) return;
       first = hand_first_to(sink, FirstRowsBy::AnyWay);
     }
@@ -213,7 +213,7 @@ class JoinBlock final : public RowStream {
     searched_.clear();
     keep_alive(with_sets, Lasts::OneStatement);
     select_ = &*with_sets;
-    prefers_all_ = false;  // since few rows were enough to look for members
+    prefers_all_ = false;  // the first rows were too much work when each looked for its members
     open_anew();
   }
 
