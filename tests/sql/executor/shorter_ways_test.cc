@@ -190,6 +190,8 @@ TEST_F(ShorterWays, AreLeftWhereSourcesAreTooLargeToKeep) {
       for (const char* query :
            {"SELECT * FROM {0} x {1} {0} y ON {2}",
             "SELECT count(*), sum(x.b), max(y.b) FROM {0} x {1} {0} y ON {2} WHERE y.b > 1",
+            "SELECT x.id, y.a FROM t x JOIN t v ON v.id = x.b {1} (SELECT * FROM {0} z LIMIT 9999) y ON y.b "
+            "= x.b AND {2}",
             "SELECT x.id, (SELECT count(*) FROM {0} z WHERE z.a + z.id > x.a + 1500) FROM {0} x "
             "{1} t y ON {2} LIMIT 12",
             "SELECT count(*) FROM (SELECT id FROM t WHERE id < 5) x {1} {0} y ON y.a - x.id > 1490"}) {

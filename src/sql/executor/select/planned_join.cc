@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <iterator>
 #include <numeric>
 #include <utility>
 
@@ -16,6 +17,7 @@
 #include "sql/executor/subquery/subquery_slots.h"
 #include "sql/planner/table_columns.h"
 #include "sql/tree/expr_traits.h"
+#include "sql/tree/walk.h"
 #include "sql/value/check_stack.h"
 #include "sql/value/refuse.h"
 
@@ -100,17 +102,22 @@ class PlannedJoin::Run {
     Join(right, step, evaluate, join_.queries_.txn.limits, sink).run(left);
   }
 
-  // The links by which rows of the steps before this one lead to its source. None where the source cannot be
-  // made anew for some left rows at a time.
+  // The links to a step's source whose keys the rows before it still have. Where a.x = b.x AND b.x = c.x AND
+  // a.x = c.x, one condition is left out, and so may be the column that only it reads. None where the source
+  // cannot be made anew for some left rows at a time.
   std::vector<const JoinPlan::Link*> links_to(const JoinStep& step) const {
     std::vector<const JoinPlan::Link*> links;
     if (restores_order() || keeps_unmatched_right_rows(step.type) ||
         !is_repeatable(*join_.select_, join_.queries_.catalog))
       return links;
-    for (const JoinStep& before : steps_) {
-      if (before.source == step.source) break;
-      for (const JoinPlan::Link& link : plan_.links)
-        if (link.to == step.source && link.from == before.source) links.push_back(&link);
+    const auto before = std::prev(std::ranges::find(steps_, step.source, &JoinStep::source));
+    for (const JoinPlan::Link& link : plan_.links) {
+      const auto is_missing = [&](const Expr& node) {
+        const auto* read = node.as<InputRefExpr>();
+        return read != nullptr && !std::ranges::binary_search(
+                                      before->columns, plan_.sources[link.from].first_column + read->index);
+      };
+      if (link.to == step.source && !any_expr(link.key, is_missing)) links.push_back(&link);
     }
     return links;
   }
