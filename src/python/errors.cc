@@ -9,6 +9,7 @@
 #include "ai/error.h"
 #include "ai/graph/error.h"
 #include "ai/tools/tool.h"
+#include "base/ascii.h"
 #include "base/storage_error.h"
 #include "llm/providers/select.h"
 #include "mem/error.h"
@@ -208,49 +209,113 @@ bool has_foreign_placeholder(const std::string& text) {
   return text.starts_with("invalid placeholder") || text.find(", found % at") != text.npos;
 }
 
-constexpr const char* kTimeOfText = "DATETIME(x) makes a time of a text, in UTC, and also of 'now'";
+constexpr const char* kInFrom = "it may stand in FROM: SELECT * FROM (...) u";
+constexpr const char* kKeys =
+    "id INTEGER PRIMARY KEY DEFAULT (RANDOM()) makes keys; without the DEFAULT, each row needs a value";
+constexpr const char* kMoney = "REAL has fractions, but only an INTEGER of cents keeps money exactly";
 constexpr const char* kPartOfTime =
     "EXTRACT(YEAR FROM d) is the year of a date; MONTH, DAY and HOUR go likewise";
+constexpr const char* kPattern =
+    "a ~ '^b' is TO_JSONB(a) @? '$ ? (@ like_regex \"^b\" flag \"s\")', with \\\\ for \\; for ~* the flag is "
+    "\"is\", and for !~ a NOT stands before it";
+constexpr const char* kTimeOfDate = "CAST(day AS TIMESTAMP) is the moment when a day begins";
+constexpr const char* kTimeOfText = "DATETIME(x) makes a time of a text, in UTC, and also of 'now'";
 constexpr const char* kUpsert =
     "ON CONFLICT DO NOTHING, or ON CONFLICT (id) DO UPDATE SET a = excluded.a, stands behind the values";
-constexpr const char* kMoney = "REAL has fractions, but only an INTEGER of cents keeps money exactly";
+constexpr const char* kValuesOfGroup =
+    "JSON_AGG(a) FILTER (WHERE a IS NOT NULL) gathers the values of a group";
 
-// Where habits from other databases end, by how the message begins, and what to write instead. The first that
-// fits counts.
+// Where habits from other databases end, by the message, in which * is any text, and what to write instead.
+// The first that fits counts. People put their own names into a note and run it: that must not change other
+// rows than what they had written.
 constexpr std::pair<std::string_view, const char*> kReplacements[] = {
     {"column 'default' not found",
      "an INSERT without the column gives it its DEFAULT; an UPDATE needs the value itself"},
-    {"plan error: ON CONFLICT without target", "DO UPDATE names the key: ON CONFLICT (id) DO UPDATE"},
+    {"plan error: ON CONFLICT without target*", "DO UPDATE names the key: ON CONFLICT (id) DO UPDATE"},
     {"scalar subquery returned more than one row",
      "IN compares with several rows; for a single value, the WHERE of the subquery must find one row"},
-    {"storage error: key too large", "longer texts fit in no column with an index"},
-    {"type mismatch: expected BOOLEAN, got JSON", "doc ->> 'done' = 'true' holds where a document says so"},
-    {"type mismatch: expected BOOLEAN, got TEXT",
+    {"storage error: key too large*", "longer texts fit in no column with an index"},
+    {"type mismatch: expected BOOLEAN, got JSON*", "doc ->> 'done' = 'true' holds where a document says so"},
+    {"type mismatch: expected BOOLEAN, got TEXT*",
      "x = 'true' makes a truth value of a text, and each side of OR needs one"},
-    {"type mismatch: expected JSON or JSONB, got TEXT", "x::JSONB makes a document of a text"},
-    {"type mismatch: expected TEXT, got JSON", "doc ->> 'name' gives a text of a document"},
-    {"type mismatch: expected TEXT, got", "CAST(x AS TEXT) makes a text of other values"},
-    {"type mismatch: expected TIMESTAMP or DATE", kTimeOfText},
-    {"type mismatch: expected numeric, got BOOLEAN", "CAST(x AS INTEGER) makes 1 of TRUE and 0 of FALSE"},
-    {"type mismatch: expected temporal", kTimeOfText},
-    {"unsupported: UNION/INTERSECT/EXCEPT in subqueries",
-     "it may stand in FROM: IN (SELECT id FROM (SELECT ... UNION SELECT ...) u)"},
-    {"unsupported: INSERT OR", kUpsert},
+    {"type mismatch: expected JSON or JSONB, got TEXT*", "x::JSONB makes a document of a text"},
+    {"type mismatch: expected TEXT, got JSON*", "doc ->> 'name' gives a text of a document"},
+    {"type mismatch: expected TEXT, got*", "CAST(x AS TEXT) makes a text of other values"},
+    {"type mismatch: expected TIMESTAMP or DATE*", kTimeOfText},
+    {"type mismatch: expected numeric, got BOOLEAN*", "CAST(x AS INTEGER) makes 1 of TRUE and 0 of FALSE"},
+    {"type mismatch: expected numeric, got DATE and TIMESTAMP", kTimeOfDate},
+    {"type mismatch: expected numeric, got TIMESTAMP and DATE", kTimeOfDate},
+    {"type mismatch: expected temporal*", kTimeOfText},
+    {"unsupported: CTEs in subqueries", kInFrom},
+    {"unsupported: DELETE USING",
+     "DELETE FROM a WHERE EXISTS (SELECT 1 FROM b WHERE ...), with all conditions in the "
+     "subquery, and nothing else called a"},
+    {"unsupported: DISTINCT ON",
+     "SELECT ... FROM (SELECT *, ROW_NUMBER() OVER (PARTITION BY a ORDER BY b NULLS LAST) AS nth FROM t) u "
+     "WHERE nth = 1; behind DESC, NULLS FIRST"},
+    {"unsupported: DISTINCT on scalar*",
+     "JSON_AGG(DISTINCT a) FILTER (WHERE a IS NOT NULL) gathers the different values of a group"},
+    {"unsupported: FETCH", "FETCH FIRST 10 ROWS ONLY is LIMIT 10"},
+    {"unsupported: INSERT OR*", kUpsert},
     {"unsupported: REPLACE INTO", kUpsert},
-    {"unsupported: data type: DATETIME", "TIMESTAMP holds a date with its time"},
-    {"unsupported: data type: DECIMAL", kMoney},
-    {"unsupported: data type: NUMERIC", kMoney},
-    {"unsupported: identity columns", "an INTEGER PRIMARY KEY makes no keys, either: each row needs a value"},
+    {"unsupported: UNION/INTERSECT/EXCEPT in subqueries", kInFrom},
+    {"unsupported: UPDATE FROM",
+     "UPDATE a SET x = (SELECT b.x FROM b WHERE ...) WHERE EXISTS (SELECT 1 FROM b WHERE ...), with all "
+     "conditions in both subqueries, and nothing else called a"},
+    {"unsupported: WINDOW definitions", "the window may stand in each OVER"},
+    {"unsupported: a subquery in a JOIN condition*",
+     "for an inner JOIN, it may stand in WHERE; for LEFT JOIN, write LEFT JOIN LATERAL (SELECT ... WHERE "
+     "...) b ON TRUE"},
+    {"unsupported: binary op: !~~*", "!~~ is NOT LIKE"},
+    {"unsupported: binary op: !~*", kPattern},
+    {"unsupported: binary op: ~~*", "~~ is LIKE"},
+    {"unsupported: binary op: ~*", kPattern},
+    {"unsupported: data type: *]",
+     "a column of lists is JSONB; a list as parameter needs no type: id = ANY($1)"},
+    {"unsupported: data type: BIGSERIAL", kKeys},
+    {"unsupported: data type: DATETIME*", "TIMESTAMP holds a date with its time"},
+    {"unsupported: data type: DECIMAL*", kMoney},
+    {"unsupported: data type: NUMERIC*", kMoney},
+    {"unsupported: data type: SERIAL", kKeys},
+    {"unsupported: data type: UUID", "TEXT holds one"},
+    {"unsupported: expression: * IS FALSE", "IS NOT DISTINCT FROM FALSE does the same"},
+    {"unsupported: expression: * IS NOT FALSE", "IS DISTINCT FROM FALSE does the same"},
+    {"unsupported: expression: * IS NOT TRUE", "IS DISTINCT FROM TRUE does the same"},
+    {"unsupported: expression: * IS TRUE", "IS NOT DISTINCT FROM TRUE does the same"},
+    {"unsupported: expression: (*)",
+     "(a, b) = (1, 2) is (a = 1 AND b = 2), and (a, b) <= (1, 2) is (a < 1 OR a = 1 AND b <= 2); for IN, see "
+     "\"Refused, and what to write instead\" in docs/sql.md"},
+    {"unsupported: function argument ORDER BY",
+     "SELECT JSON_AGG(a) FROM (SELECT ... ORDER BY b) t keeps the order, with all joins in the subquery"},
+    {"unsupported: identity columns*", kKeys},
+    {"unsupported: join constraint: USING*",
+     "ON a.id = b.id joins the same rows; id is then a.id, and for RIGHT and FULL JOIN COALESCE(a.id, b.id)"},
+    {"unsupported: qualified wildcard*", "write the columns out, or * alone for those of all tables"},
     {"unsupported: scalar function: DAY", kPartOfTime},
+    {"unsupported: scalar function: GROUP_CONCAT", kValuesOfGroup},
+    {"unsupported: scalar function: IFNULL", "COALESCE does the same"},
+    {"unsupported: scalar function: LEFT",
+     "LEFT(a, 3) is SUBSTR(a, 1, 3), and LEFT(a, -3) is SUBSTR(a, 1, LENGTH(a) - 3)"},
     {"unsupported: scalar function: MONTH", kPartOfTime},
+    {"unsupported: scalar function: STRING_AGG", kValuesOfGroup},
+    {"unsupported: scalar function: TO_CHAR", "TO_CHAR(day, 'YYYY-MM') is STRFTIME('%Y-%m', day)"},
     {"unsupported: scalar function: YEAR", kPartOfTime},
+    {"unsupported: unsupported set expression: (*", kInFrom},
+    {"unsupported: unsupported set expression: VALUES*", "SELECT 1 AS a UNION ALL SELECT 2 gives such rows"},
 };
+
+// Ignores case, since the name of an unknown type is told as it was written.
+bool has_form(std::string_view message, std::string_view form) noexcept {
+  const size_t star = form.find('*');
+  if (star == form.npos) return equals_ignore_case(message, form);
+  return starts_with_ignore_case(message, form.substr(0, star)) && message.ends_with(form.substr(star + 1));
+}
 
 void note_remedy(const SqlError& error) noexcept {
   note_remedy(error.storage());
   const std::string_view message = error.what();
-  const auto* const replacement = std::ranges::find_if(
-      kReplacements, [&](const auto& known) { return message.starts_with(known.first); });
+  const auto* const replacement =
+      std::ranges::find_if(kReplacements, [&](const auto& known) { return has_form(message, known.first); });
   if (replacement != std::end(kReplacements)) add_note(replacement->second);
   if (error.kind() == SqlError::Parse && has_foreign_placeholder(error.text()))
     add_note("parameters are written $1, $2, ... and given as a list");

@@ -47,45 +47,127 @@ def test_errors(db, sql, exception, text):
     assert str(error.value) == text
 
 
-@pytest.mark.parametrize(
-    "sql, note",
-    [
-        ("SELECT ?, ?", "parameters are written $1, $2"),
-        ("SELECT :id", "parameters are written $1, $2"),
-        ("SELECT $id", "parameters are written $1, $2"),
-        ("SELECT 1 WHERE 1 IN %s", "parameters are written $1, $2"),
-        ('SELECT "milk" FROM t', "it stands in single quotes"),
-        ("INSERT INTO t (name) VALUES ('milk')", "no key is made for you"),
-        ("INSERT INTO t VALUES (2, DEFAULT)", "an INSERT without the column"),
-        ("UPDATE t SET name = DEFAULT", "an UPDATE needs the value"),
-        ("SELECT '[1, 2]'::JSONB @> '[1]'", "x::JSONB"),
-        ("INSERT INTO t VALUES (1, 'milk') ON CONFLICT DO UPDATE SET name = 'milk'", "ON CONFLICT (id) DO UPDATE"),
-        ("CREATE TABLE u (id INTEGER GENERATED ALWAYS AS IDENTITY PRIMARY KEY)", "makes no keys, either"),
-        ("SELECT (SELECT id FROM t UNION ALL SELECT 2)", "may stand in FROM"),
-        ("SELECT (SELECT 1 FROM pg_timezone_names)", "IN compares"),
-        ("SELECT 1 WHERE CURRENT_DATE LIKE '2024%'", "CAST(x AS TEXT)"),
-        ("SELECT STRFTIME('%Y', 'now')", "DATETIME(x)"),
-        ("SELECT JULIANDAY('now')", "DATETIME(x)"),
-        ("SELECT SUM(name = 'bread') FROM t", "CAST(x AS INTEGER)"),
-        ("SELECT '[\"a\"]'::JSONB -> 0 LIKE 'a%'", "->>"),
-        ("DELETE FROM t WHERE name::JSONB -> 'done'", "->> 'done' = 'true'"),
-        ("DELETE FROM t WHERE name = 'milk' OR 'bread'", "each side of OR"),
-        ("INSERT OR REPLACE INTO t VALUES (1, 'milk')", "ON CONFLICT (id)"),
-        ("REPLACE INTO t VALUES (1, 'milk')", "ON CONFLICT (id)"),
-        (f"CREATE INDEX long ON t (name || '{'x' * 2048}')", "with an index"),
-        ("CREATE TABLE u (at DATETIME PRIMARY KEY)", "TIMESTAMP"),
-        ("SELECT 1::DECIMAL(9, 2)", "REAL"),
-        ("SELECT YEAR(CURRENT_DATE)", "EXTRACT(YEAR FROM d)"),
-        ("SELECT j.id FROM (SELECT * FROM t a JOIN t b ON a.id = b.id) j", "rename them with AS"),
-        ("SELECT 1 FROM t a JOIN t b ON a.id = c.id JOIN t c ON c.id = b.id", "no table that comes later"),
-    ],
-)
-def test_habits_from_other_databases_are_told_what_to_write(db, sql, note):
-    db.execute("CREATE TABLE t (id INTEGER PRIMARY KEY, name TEXT)")
-    db.execute("INSERT INTO t VALUES (1, 'bread')")
+@pytest.mark.parametrize("sql", ["SELECT ?, ?", "SELECT :id", "SELECT $id", "SELECT 1 WHERE 1 IN %s"])
+def test_placeholders_of_other_drivers_are_told_what_to_write(db, sql):
+    with pytest.raises(ProgrammingError) as error:
+        db.query(sql)
+    assert "parameters are written $1, $2" in error.value.__notes__[0]
+
+
+# What is refused, a piece of the note, and what somebody writes who follows it, with its rows.
+HABITS = [
+    ('SELECT "milk"', "it stands in single quotes",
+     "SELECT 'milk'", [("milk",)]),
+    ("INSERT INTO t (name) VALUES ('rice')", "no key is made for you",
+     "INSERT INTO t VALUES (9, 'rice') RETURNING id", [(9,)]),
+    ("INSERT INTO t VALUES (9, DEFAULT)", "an INSERT without the column",
+     "INSERT INTO t (id) VALUES (9) RETURNING name", [(None,)]),
+    ("UPDATE t SET name = DEFAULT", "an UPDATE needs the value",
+     "UPDATE t SET name = NULL WHERE id = 1 RETURNING id", [(1,)]),
+    ("SELECT '[1, 2]'::JSONB @> '[1]'", "x::JSONB",
+     "SELECT '[1, 2]'::JSONB @> '[1]'::JSONB", [(True,)]),
+    ("INSERT INTO t VALUES (1, 'rice') ON CONFLICT DO UPDATE SET name = 'rice'", "ON CONFLICT (id) DO UPDATE",
+     "INSERT INTO t VALUES (1, 'rice') ON CONFLICT (id) DO UPDATE SET name = 'rice' RETURNING *", [(1, "rice")]),
+    ("INSERT OR REPLACE INTO t VALUES (1, 'rice')", "ON CONFLICT (id)",
+     "INSERT INTO t VALUES (1, 'rice') ON CONFLICT (id) DO UPDATE SET name = excluded.name RETURNING *", [(1, "rice")]),
+    ("REPLACE INTO t SELECT id, name FROM s", "DO NOTHING",
+     "INSERT INTO t SELECT id, name FROM s ON CONFLICT DO NOTHING RETURNING *", [(4, "oats")]),
+    ("UPDATE t SET name = s.name FROM s WHERE s.id = t.id AND t.name <> 'milk'", "nothing else called a",
+     "UPDATE t SET name = (SELECT s.name FROM s WHERE s.id = t.id AND t.name <> 'milk') WHERE EXISTS (SELECT 1 FROM s "
+     "WHERE s.id = t.id AND t.name <> 'milk') RETURNING *", [(1, "rye")]),
+    ("DELETE FROM s USING s old WHERE old.name = s.name AND old.id < s.id", "nothing else called a",
+     "DELETE FROM s WHERE EXISTS (SELECT 1 FROM s old WHERE old.name = s.name AND old.id < s.id) RETURNING id", [(4,)]),
+    ("CREATE TABLE u (id INTEGER GENERATED ALWAYS AS IDENTITY PRIMARY KEY)", "DEFAULT (RANDOM())",
+     "CREATE TABLE u (id INTEGER PRIMARY KEY DEFAULT (RANDOM()))", []),
+    ("CREATE TABLE u (id serial PRIMARY KEY)", "DEFAULT (RANDOM())",
+     "CREATE TABLE u (id INTEGER PRIMARY KEY DEFAULT (RANDOM()))", []),
+    ("CREATE TABLE u (at DATETIME PRIMARY KEY)", "TIMESTAMP",
+     "CREATE TABLE u (at TIMESTAMP PRIMARY KEY)", []),
+    ("CREATE TABLE u (id INTEGER PRIMARY KEY, tags TEXT[])", "JSONB",
+     "CREATE TABLE u (id INTEGER PRIMARY KEY, tags JSONB)", []),
+    (f"CREATE INDEX long ON t (name || '{'x' * 2048}')", "with an index",
+     "CREATE INDEX long ON t (SUBSTR(name, 1, 99))", []),
+    ("SELECT 1::DECIMAL(9, 2)", "REAL",
+     "SELECT 1::REAL", [(1.0,)]),
+    ("SELECT 1 WHERE CURRENT_DATE LIKE '1999%'", "CAST(x AS TEXT)",
+     "SELECT 1 WHERE CAST(CURRENT_DATE AS TEXT) LIKE '1999%'", []),
+    ("SELECT STRFTIME('%Y', '2024-02-29')", "DATETIME(x)",
+     "SELECT STRFTIME('%Y', DATETIME('2024-02-29'))", [("2024",)]),
+    ("SELECT JULIANDAY('2000-01-01 12:00')", "DATETIME(x)",
+     "SELECT JULIANDAY(DATETIME('2000-01-01 12:00'))", [(2451545.0,)]),
+    ("SELECT YEAR(day) FROM s", "EXTRACT(YEAR FROM d)",
+     "SELECT EXTRACT(YEAR FROM day) FROM s", [(2024,), (None,), (2024,)]),
+    ("SELECT NOW() - day FROM s", "CAST(day AS TIMESTAMP)",
+     "SELECT NOW() - CAST(day AS TIMESTAMP) > INTERVAL '1 day' FROM s", [(True,), (None,), (True,)]),
+    ("SELECT TO_CHAR(day, 'YYYY-MM') FROM s", "STRFTIME('%Y-%m', day)",
+     "SELECT STRFTIME('%Y-%m', day) FROM s", [("2024-02",), (None,), ("2024-03",)]),
+    ("SELECT SUM(name = 'milk') FROM t", "CAST(x AS INTEGER)",
+     "SELECT SUM(CAST(name = 'milk' AS INTEGER)) FROM t", [(1,)]),
+    ("SELECT '[\"a\"]'::JSONB -> 0 LIKE 'a%'", "->>",
+     "SELECT '[\"a\"]'::JSONB ->> 0 LIKE 'a%'", [(True,)]),
+    ("DELETE FROM t WHERE '{\"done\": false}'::JSONB -> 'done'", "->> 'done' = 'true'",
+     "DELETE FROM t WHERE '{\"done\": false}'::JSONB ->> 'done' = 'true' RETURNING id", []),
+    ("DELETE FROM t WHERE name = 'milk' OR 'rice'", "each side of OR",
+     "DELETE FROM t WHERE name = 'milk' OR name = 'rice' RETURNING id", [(2,)]),
+    ("SELECT ifnull(n, 0) FROM s", "COALESCE",
+     "SELECT COALESCE(n, 0) FROM s", [(5,), (0,), (7,)]),
+    ("SELECT LEFT(name, -1) FROM s", "LENGTH(a) - 3",
+     "SELECT SUBSTR(name, 1, LENGTH(name) - 1) FROM s", [("ry",), ("oat",), ("oat",)]),
+    ("SELECT id FROM s WHERE name !~ '^r\\w'", "for !~ a NOT",
+     """SELECT id FROM s WHERE NOT TO_JSONB(name) @? '$ ? (@ like_regex "^r\\\\w" flag "s")'""", [(2,), (4,)]),
+    ("SELECT id FROM s WHERE (n > 5) IS NOT TRUE", "IS DISTINCT FROM TRUE",
+     "SELECT id FROM s WHERE (n > 5) IS DISTINCT FROM TRUE", [(1,), (2,)]),
+    ("SELECT id FROM s WHERE (name, id) >= ('oats', 4)", "(a < 1 OR a = 1 AND b <= 2)",
+     "SELECT id FROM s WHERE (name > 'oats' OR name = 'oats' AND id >= 4)", [(1,), (4,)]),
+    ("SELECT GROUP_CONCAT(n) FROM s", "JSON_AGG(a) FILTER",
+     "SELECT JSON_AGG(n) FILTER (WHERE n IS NOT NULL) FROM s", [([5, 7],)]),
+    ("SELECT STRING_AGG(DISTINCT name, ', ') FROM s", "JSON_AGG(DISTINCT a)",
+     "SELECT JSON_AGG(DISTINCT name) FILTER (WHERE name IS NOT NULL) FROM s", [(["rye", "oats"],)]),
+    ("SELECT STRING_AGG(name, ', ' ORDER BY id DESC) FROM s", "ORDER BY b) t",
+     "SELECT JSON_AGG(name) FROM (SELECT name FROM s ORDER BY id DESC) t", [(["oats", "oats", "rye"],)]),
+    ("SELECT DISTINCT ON (name) id FROM s ORDER BY name, n", "NULLS LAST",
+     "SELECT id FROM (SELECT *, ROW_NUMBER() OVER (PARTITION BY name ORDER BY n NULLS LAST) AS nth FROM s) u "
+     "WHERE nth = 1 ORDER BY name", [(4,), (1,)]),
+    ("SELECT SUM(n) OVER w FROM s WINDOW w AS (ORDER BY id)", "in each OVER",
+     "SELECT SUM(n) OVER (ORDER BY id) FROM s", [(5,), (5,), (12,)]),
+    ("SELECT id FROM s ORDER BY id FETCH FIRST 2 ROWS ONLY", "LIMIT",
+     "SELECT id FROM s ORDER BY id LIMIT 2", [(1,), (2,)]),
+    ("SELECT s.*, t.name FROM s JOIN t ON t.id = s.id", "write the columns out",
+     "SELECT s.id, s.n, t.name FROM s JOIN t ON t.id = s.id", [(1, 5, "bread"), (2, None, "milk")]),
+    ("SELECT id FROM t RIGHT JOIN s USING (id)", "COALESCE(a.id, b.id)",
+     "SELECT COALESCE(t.id, s.id) FROM t RIGHT JOIN s ON t.id = s.id", [(1,), (2,), (4,)]),
+    ("SELECT t.id, b.id FROM t LEFT JOIN s b ON b.id = (SELECT MAX(id) FROM s WHERE s.id <= t.id AND n > 0)", "LATERAL",
+     "SELECT t.id, b.id FROM t LEFT JOIN LATERAL (SELECT * FROM s b WHERE b.id = (SELECT MAX(id) FROM s "
+     "WHERE s.id <= t.id AND n > 0)) b ON TRUE", [(1, 1), (2, 1), (3, 1)]),
+    ("SELECT 1 FROM t a JOIN t b ON a.id = c.id JOIN t c ON c.id = b.id", "no table that comes later",
+     "SELECT COUNT(*) FROM t a JOIN t b ON TRUE JOIN t c ON c.id = b.id AND a.id = c.id", [(3,)]),
+    ("SELECT j.id FROM (SELECT * FROM t JOIN s ON t.id = s.id) j", "rename them with AS",
+     "SELECT j.id FROM (SELECT t.id AS id FROM t JOIN s ON t.id = s.id) j", [(1,), (2,)]),
+    ("SELECT id FROM t WHERE id IN (SELECT id FROM s UNION SELECT 3)", "may stand in FROM",
+     "SELECT id FROM t WHERE id IN (SELECT * FROM (SELECT id FROM s UNION SELECT 3) u)", [(1,), (2,), (3,)]),
+    ("SELECT id FROM t WHERE id IN (WITH w AS (SELECT id FROM s) SELECT id FROM w)", "may stand in FROM",
+     "SELECT id FROM t WHERE id IN (SELECT * FROM (WITH w AS (SELECT id FROM s) SELECT id FROM w) u)", [(1,), (2,)]),
+    ("SELECT 0 UNION ALL (SELECT id FROM s ORDER BY id DESC LIMIT 1)", "may stand in FROM",
+     "SELECT 0 UNION ALL SELECT * FROM (SELECT id FROM s ORDER BY id DESC LIMIT 1) u", [(0,), (4,)]),
+    ("SELECT * FROM (VALUES (1, 'a'), (2, 'b')) v", "UNION ALL",
+     "SELECT * FROM (SELECT 1 AS a, 'a' AS b UNION ALL SELECT 2, 'b') v", [(1, "a"), (2, "b")]),
+    ("SELECT id FROM t WHERE id = (SELECT id FROM s)", "IN compares",
+     "SELECT id FROM t WHERE id IN (SELECT id FROM s)", [(1,), (2,)]),
+]
+
+
+@pytest.mark.parametrize("refused, note, instead, rows", HABITS)
+def test_habits_from_other_databases_are_told_what_to_write(db, refused, note, instead, rows):
+    db.execute_script("""
+        CREATE TABLE t (id INTEGER PRIMARY KEY, name TEXT);
+        INSERT INTO t VALUES (1, 'bread'), (2, 'milk'), (3, NULL);
+        CREATE TABLE s (id INTEGER PRIMARY KEY, name TEXT, n INTEGER, day DATE);
+        INSERT INTO s VALUES (1, 'rye', 5, '2024-02-29'), (2, 'oats', NULL, NULL), (4, 'oats', 7, '2024-03-01')
+    """)
     with pytest.raises(vorlanedb.VorlaneError) as error:
-        db.execute(sql)
+        db.execute(refused)
     assert note in "\n".join(error.value.__notes__)
+    assert db.query(instead).rows == rows
 
 
 def test_a_block_closes_and_lets_exceptions_through(path):
