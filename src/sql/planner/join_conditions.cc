@@ -1,0 +1,151 @@
+#include "sql/planner/join_conditions.h"
+
+#include <algorithm>
+#include <span>
+#include <utility>
+
+#include "sql/planner/column_condition.h"
+#include "sql/planner/fold_constants.h"
+#include "sql/planner/replace_columns.h"
+#include "sql/planner/safe_condition.h"
+#include "sql/planner/table_columns.h"
+#include "sql/planner/tree_keys.h"
+#include "sql/tree/expr_traits.h"
+#include "sql/tree/walk.h"
+
+namespace vorlane {
+namespace {
+
+// Turns the names that mean columns into positions, outside of subqueries.
+void find_columns(Expr& expr, const ColumnScope& scope, SuppliedRows supplied) {
+  if (const uint32_t position = named_position(expr, scope, supplied); position < scope.size())
+    expr = InputRefExpr{position, scope.collation_of(position)};
+  else
+    for_each_child(expr, [&](Expr& child) { find_columns(child, scope, supplied); });
+}
+
+// What another run has otherwise stays where it hinders nothing.
+void fold(JoinDraft& draft, Expr& condition) {
+  const auto is_of_run = [&](const Expr& expr) {
+    return expr.as<ParameterExpr>() || draft.supplied.have(expr);
+  };
+  if (is_safe_condition(condition, draft.known)) {
+    if (!any_expr(condition, is_of_run)) fold_constants(condition, draft.context);
+    return;
+  }
+  const Expr written = condition;
+  fold_constants(condition, draft.context);
+  if (condition != written) draft.plan.lasts = Lasts::OneRun;
+}
+
+JoinCondition read_condition(JoinDraft& draft, const Expr& conjunct, const ColumnScope& scope) {
+  JoinCondition condition{conjunct};
+  if (!expr_has_subquery(conjunct)) {
+    find_columns(condition.expr, scope, draft.supplied);
+    fold(draft, condition.expr);
+    const bool is_truth = condition.expr.as<LiteralExpr>() && is_truth_value(condition.expr);
+    condition.is_safe = is_truth || (is_safe_condition(condition.expr, draft.known) &&
+                                     !draft.has_unknown_name(condition.expr));
+  }
+  draft.find_sources(condition, scope);
+  return condition;
+}
+
+// False where a name in it has no meaning.
+bool read_on(JoinDraft& draft, uint32_t join) {
+  const std::optional<Expr>& on = draft.select.joins[join - 1].on_clause;
+  if (!on) return true;
+  JoinPlan::Source& source = draft.plan.sources[join];
+  const bool is_last = join + 1 == draft.count();
+  if (!is_last) source.scope = scope_of_items(std::span(draft.plan.sources).first(join + 1));
+  const std::vector<const Expr*> conjuncts = split_conjuncts(*on);
+  bool knows_names = true;
+  for (const Expr* conjunct : conjuncts) {
+    JoinCondition& condition =
+        source.on.emplace_back(read_condition(draft, *conjunct, is_last ? draft.scope : source.scope));
+    if (conjuncts.size() == 1 && !condition.is_safe)
+      condition.expr = as_truth_value(std::move(condition.expr));
+    const bool has_subquery = expr_has_subquery(condition.expr);
+    if (!has_subquery && !any_expr(condition.expr, is_name)) continue;
+    if (is_last) source.scope = draft.scope;
+    knows_names &= has_subquery || !draft.has_unknown_name(condition.expr);
+  }
+  return knows_names;
+}
+
+// Whether an outer join may put NULLs in the place of a row.
+bool may_lack_rows(const JoinDraft& draft, uint32_t source) {
+  if (source > 0 && keeps_unmatched_left_rows(draft.type_of(source))) return true;
+  for (uint32_t join = source + 1; join < draft.count(); ++join)
+    if (keeps_unmatched_right_rows(draft.type_of(join))) return true;
+  return false;
+}
+
+void name_worked_out(const JoinDraft& draft, Expr& expr, uint32_t number, std::vector<KnownColumn>& known) {
+  const auto name_parts = [&](Expr& child) { name_worked_out(draft, child, number, known); };
+  if (is_disjunction(expr)) return for_each_child(expr, name_parts);
+  if (expr.as<InputRefExpr>() || !draft.reads(expr, number)) return;
+  const JoinPlan::Source& source = draft.plan.sources[number];
+  const auto is_of_other = [&](const Expr& node) {
+    const auto* read = node.as<InputRefExpr>();
+    return read != nullptr &&
+           (read->index >= draft.source_of.size() || draft.source_of[read->index] != number);
+  };
+  std::optional<ValueTag> type;
+  if (!any_expr(expr, is_of_other)) {
+    const Expr written = with_column_names(counted_from(source.first_column, expr), *source.table);
+    type = TreeKeys::of(*source.table).find_worked_out(written);
+  }
+  if (!type) return for_each_child(expr, name_parts);
+  expr = InputRefExpr{static_cast<uint32_t>(known.size())};
+  known.push_back({.made_type = *type});
+}
+
+bool is_worked_out(const JoinDraft& draft, Expr condition) {
+  if (expr_has_subquery(condition) || draft.has_unknown_name(condition)) return false;
+  std::vector<KnownColumn> known = draft.known;
+  for (uint32_t source = 0; source < draft.count(); ++source)
+    if (draft.plan.sources[source].table != nullptr && !may_lack_rows(draft, source))
+      name_worked_out(draft, condition, source, known);
+  return is_safe_condition(condition, known);
+}
+
+// What an index has worked out for every row of its table fails for none. That only counts where nothing
+// else may fail: else the index would decide for which rows that does.
+void trust_indexes(JoinDraft& draft, std::vector<JoinCondition>& where) {
+  std::vector<JoinCondition*> unsafe;
+  const auto note = [&](JoinCondition& condition) {
+    if (!condition.is_safe) unsafe.push_back(&condition);
+  };
+  std::ranges::for_each(where, note);
+  for (JoinPlan::Source& source : draft.plan.sources) std::ranges::for_each(source.on, note);
+  if (!std::ranges::all_of(unsafe, [&](const JoinCondition* one) { return is_worked_out(draft, one->expr); }))
+    return;
+  for (JoinCondition* condition : unsafe) condition->is_safe = true;
+}
+
+}  // namespace
+
+std::optional<std::vector<JoinCondition>> read_conditions(JoinDraft& draft) {
+  bool knows_names = true;
+  for (uint32_t join = 1; join < draft.count(); ++join) knows_names &= read_on(draft, join);
+  if (!knows_names) return std::nullopt;
+  std::vector<JoinCondition> where;
+  if (draft.select.where_clause)
+    for (const Expr* conjunct : split_conjuncts(*draft.select.where_clause))
+      where.push_back(read_condition(draft, *conjunct, draft.scope));
+  trust_indexes(draft, where);
+  return where;
+}
+
+bool result_may_fail(const JoinDraft& draft) {
+  const auto names_output = [](const OrderByItem& item) { return item.output_name || item.output_ordinal; };
+  return std::ranges::any_of(draft.select.order_by, names_output) &&
+         any_child(draft.select.columns, [&](const Expr& item) {
+           Expr condition = IsNullExpr{boxed(item)};
+           find_columns(condition, draft.scope, draft.supplied);
+           return !is_safe_condition(condition, draft.known);
+         });
+}
+
+}  // namespace vorlane

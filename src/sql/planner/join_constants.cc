@@ -1,0 +1,86 @@
+#include "sql/planner/join_constants.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "sql/eval/stands_still.h"
+#include "sql/planner/join_equalities.h"
+#include "sql/planner/replace_columns.h"
+#include "sql/planner/row_order.h"
+#include "sql/tree/expr_traits.h"
+#include "sql/tree/walk.h"
+
+namespace vorlane {
+namespace {
+
+// What a column equals in all rows of its source, by the conditions on that. Null: these do not say.
+const BinaryExpr* find_constant(const JoinDraft& draft, uint32_t column) {
+  if (!equals_only_itself(draft.known[column], draft.scope.collation_of(column))) return nullptr;
+  const auto is_column = [&](const Expr& side) {
+    const auto* read = side.as<InputRefExpr>();
+    return read != nullptr && read->index == column;
+  };
+  const auto is_constant = [&](const Expr& side) {
+    return stands_still(side, draft.supplied) && !any_expr(side, is_name) && is_bytewise(side);
+  };
+  for (const Expr& filter : draft.filters[draft.source_of[column]])
+    if (const auto* test = filter.as<BinaryExpr>(); test != nullptr && test->op == BinOp::Eq)
+      if ((is_column(*test->left) && is_constant(*test->right)) ||
+          (is_column(*test->right) && is_constant(*test->left)))
+        return test;
+  return nullptr;
+}
+
+bool try_pass_on(JoinDraft& draft, const JoinPlan::Link& link) {
+  const JoinPlan::Source& to = draft.plan.sources[link.to];
+  const auto* key = link.key.as<InputRefExpr>();
+  const uint32_t column = to.first_column + link.column;
+  if (key == nullptr || !to.has_id(column)) return false;
+  const uint32_t known = draft.plan.sources[link.from].first_column + key->index;
+  const BinaryExpr* const test = find_constant(draft, known);
+  if (test == nullptr || draft.known[known].type() != draft.known[column].type() ||
+      find_constant(draft, column) != nullptr)
+    return false;
+  Expr same = *test;
+  replace_columns(same, [&](const InputRefExpr& ref) { return InputRefExpr{column, ref.collation}; });
+  draft.filters[link.to].push_back(std::move(same));
+  return true;
+}
+
+// Whether the conditions of the two sources say the same as a link between them.
+bool tells_nothing(const JoinDraft& draft, const JoinPlan::Link& link) {
+  const auto* key = link.key.as<InputRefExpr>();
+  return key != nullptr &&
+         find_constant(draft, draft.plan.sources[link.from].first_column + key->index) != nullptr &&
+         find_constant(draft, draft.plan.sources[link.to].first_column + link.column) != nullptr;
+}
+
+}  // namespace
+
+void pass_constants_on(JoinDraft& draft) {
+  std::vector<const JoinPlan::Link*> waiting;
+  for (const JoinPlan::Link& link : draft.plan.links) waiting.push_back(&link);
+  while (!waiting.empty()) {
+    const JoinPlan::Link& link = *waiting.back();
+    waiting.pop_back();
+    if (!try_pass_on(draft, link)) continue;
+    for (const JoinPlan::Link& next : draft.plan.links)
+      if (next.from == link.to) waiting.push_back(&next);
+  }
+}
+
+void drop_needless_links(JoinDraft& draft) {
+  std::erase_if(draft.plan.links, [&](const JoinPlan::Link& link) { return tells_nothing(draft, link); });
+}
+
+bool is_same_in_all_rows(const JoinDraft& draft, uint32_t column) {
+  const JoinPlan::Source& source = draft.plan.sources[draft.source_of[column]];
+  const auto is_known = [&](ColumnPosition part) {
+    return find_constant(draft, source.first_column + part) != nullptr;
+  };
+  return draft.reaches(draft.source_of[column], draft.count() - 1) &&
+         (find_constant(draft, column) != nullptr ||
+          (source.table != nullptr && std::ranges::all_of(source.table->primary_key, is_known)));
+}
+
+}  // namespace vorlane

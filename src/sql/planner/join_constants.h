@@ -1,0 +1,22 @@
+#pragma once
+
+#include <cstdint>
+
+#include "sql/planner/join_draft.h"
+
+namespace vorlane {
+
+// A condition may say what a column equals in all rows of its source. A link hands that on to the table whose
+// key it is:
+//
+//   before  FROM (post p WHERE p.member = 7) JOIN member m ON m.id = p.member
+//   after   FROM (post p WHERE p.member = 7) JOIN (member m WHERE m.id = 7) ON m.id = p.member
+void pass_constants_on(JoinDraft& draft);
+
+// Drops the links that say no more than the conditions on their two sources. `may_multiply` still needs them.
+void drop_needless_links(JoinDraft& draft);
+
+// Whether all rows of the block have the same value there.
+bool is_same_in_all_rows(const JoinDraft& draft, uint32_t column);
+
+}  // namespace vorlane

@@ -1,0 +1,114 @@
+#include "sql/planner/join_first_rows.h"
+
+#include <algorithm>
+#include <span>
+#include <utility>
+
+#include "sql/eval/stands_still.h"
+#include "sql/planner/join_constants.h"
+#include "sql/planner/output_columns.h"
+#include "sql/planner/table_select.h"
+#include "sql/planner/wanted_rows.h"
+
+namespace vorlane {
+namespace {
+
+// Whether WHERE or a join may fail, for a row that the first ones do not lead to. A subquery runs only for
+// rows that are wanted, and so does a LATERAL query.
+bool may_fail_before_block(const JoinDraft& draft) {
+  return draft.plan.rest_may_fail ||
+         !std::ranges::all_of(draft.plan.sources, &JoinPlan::Source::has_safe_conditions);
+}
+
+// Whether the table or an index lies in this order, at least among rows that are equal in other columns.
+bool may_have_tree(const JoinDraft& draft, uint32_t source, const ColumnOrder& order) {
+  if (order.columns.empty()) return true;
+  const TableSchema& table = *draft.plan.sources[source].table;
+  const auto is_first = [&](const IndexKey& key) {
+    const auto* column = std::get_if<KeyColumn>(&key);
+    return column != nullptr && column->position == order.columns.front();
+  };
+  const bool has_conditions = !draft.filters[source].empty() || draft.plan.sources[source].where;
+  return table.primary_key.front() == order.columns.front() ||
+         std::ranges::any_of(table.indexes, [&](const IndexDef& index) {
+           return is_first(index.keys.front()) ||
+                  (has_conditions && std::ranges::any_of(index.keys, is_first));
+         });
+}
+
+std::optional<JoinPlan::FirstRows> find_first_in_table(const JoinDraft& draft, uint32_t source,
+                                                       std::span<const OrderByItem> order_by,
+                                                       std::vector<uint32_t> columns) {
+  const TableSchema& table = *draft.plan.sources[source].table;
+  for (uint32_t& column : columns)
+    column = draft.source_of[column] == source ? column - draft.plan.sources[source].first_column
+                                               : ColumnScope::kMissing;
+  auto order = find_column_order(table, order_by, columns);
+  if (!order || !may_have_tree(draft, source, *order)) return std::nullopt;
+  // The rows of sources before it come first among equal ones.
+  const auto is_sorted_by = [&](ColumnPosition column) {
+    return std::ranges::count(order->columns, column) > 0;
+  };
+  if (source > 0 && !std::ranges::all_of(table.primary_key, is_sorted_by))
+    order->use = ColumnOrder::Beginning;
+  return JoinPlan::FirstRows{.source = source, .order = *std::move(order)};
+}
+
+std::optional<JoinPlan::FirstRows> find_first_of_rows(const JoinDraft& draft) {
+  if (!draft.select.limit ||
+      (!draft.select.order_by.empty() && (may_fail_before_block(draft) || draft.plan.result_may_fail)))
+    return std::nullopt;
+  std::vector<OrderByItem> order_by;
+  std::vector<uint32_t> columns;
+  for (const OrderByItem& item : draft.select.order_by) {
+    const uint32_t column = find_sorted_column(item, draft.select, draft.scope, draft.supplied);
+    if (column >= draft.scope.size()) return std::nullopt;
+    if (is_same_in_all_rows(draft, column)) continue;
+    order_by.push_back(item);
+    columns.push_back(column);
+  }
+  const uint32_t source = columns.empty() ? 0 : draft.source_of[columns.front()];
+  if (!draft.reaches(source, draft.count() - 1)) return std::nullopt;
+  if (draft.plan.sources[source].table != nullptr)
+    return find_first_in_table(draft, source, order_by, std::move(columns));
+
+  // Nobody knows how many of its rows are equal, so nothing else may decide between them.
+  const auto is_of_source = [&](uint32_t column) { return draft.source_of[column] == source; };
+  auto wanted = find_wanted_order(draft.select, draft.scope, draft.supplied);
+  if (source > 0 || !wanted || !std::ranges::all_of(columns, is_of_source)) return std::nullopt;
+  std::erase_if(*wanted, [&](const OrderByItem& item) {
+    return is_same_in_all_rows(draft, item.expr.as<InputRefExpr>()->index);
+  });
+  return JoinPlan::FirstRows{.source = source, .order_by = *std::move(wanted)};
+}
+
+std::optional<JoinPlan::FirstRows> find_first_of_groups(const JoinDraft& draft) {
+  if (may_fail_before_block(draft)) return std::nullopt;
+  std::vector<SourceColumn> columns;
+  for (const JoinItem& source : draft.plan.sources)
+    columns.insert(columns.end(), source.columns.begin(), source.columns.end());
+  const BlockOverSource block{draft.select, columns, draft.scope, draft.known, draft.supplied};
+  auto leading = find_leading_column(block);
+  if (!leading) return std::nullopt;
+  const uint32_t number = draft.source_of[leading->position];
+  const JoinPlan::Source& source = draft.plan.sources[number];
+  if (!draft.reaches(number, draft.count() - 1)) return std::nullopt;
+  leading->position -= source.first_column;
+  if (source.table == nullptr)
+    return JoinPlan::FirstRows{.source = number, .order_by = {leading->as_order()}, .leading = leading};
+  auto order = find_leading_order(*source.table, *leading, draft.plan.order != JoinPlan::Order::Any);
+  if (!order || !may_have_tree(draft, number, *order)) return std::nullopt;
+  return JoinPlan::FirstRows{.source = number, .order = *std::move(order), .leading = leading};
+}
+
+}  // namespace
+
+std::optional<JoinPlan::FirstRows> find_first_rows(const JoinDraft& draft) {
+  const auto is_known = [&](const std::optional<Expr>& rows) {
+    return !rows || stands_still(*rows, draft.supplied);
+  };
+  if (!is_known(draft.select.limit) || !is_known(draft.select.offset)) return std::nullopt;
+  return keeps_rows_apart(draft.select) ? find_first_of_rows(draft) : find_first_of_groups(draft);
+}
+
+}  // namespace vorlane

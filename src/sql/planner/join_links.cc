@@ -1,0 +1,227 @@
+#include "sql/planner/join_links.h"
+
+#include <algorithm>
+#include <functional>
+#include <iterator>
+#include <optional>
+#include <utility>
+#include <vector>
+
+#include "sql/eval/comparison.h"
+#include "sql/planner/column_condition.h"
+#include "sql/planner/equalities.h"
+#include "sql/planner/join_equalities.h"
+#include "sql/planner/move_conditions.h"
+#include "sql/planner/replace_columns.h"
+#include "sql/planner/row_order.h"
+#include "sql/planner/table_columns.h"
+#include "sql/planner/tree_keys.h"
+#include "sql/tree/expr_traits.h"
+#include "sql/tree/walk.h"
+
+namespace vorlane {
+namespace {
+
+// Where another condition may fail, it does so for all pairs that no plain `=` refuses.
+void write_equalities(JoinDraft& draft, uint32_t join) {
+  if (!draft.plan.sources[join].has_safe_conditions()) return;
+  for (JoinCondition& condition : draft.plan.sources[join].on)
+    condition.expr = with_equalities(std::move(condition.expr));
+}
+
+// Whether it says that two columns are equal of which equal values are the same.
+bool equates_values(const JoinDraft& draft, const JoinCondition& condition) {
+  const BinaryExpr* equality = as_equality(condition);
+  return equality != nullptr && equality->left->as<InputRefExpr>() && equality->right->as<InputRefExpr>() &&
+         condition.columns.size() == 2 &&
+         draft.known[condition.columns.front()].type() == draft.known[condition.columns.back()].type() &&
+         std::ranges::all_of(condition.columns, [&](uint32_t column) {
+           return equals_only_itself(draft.known[column], draft.scope.collation_of(column));
+         });
+}
+
+// What must equal a reference is one, too: where p.id = m.project AND m.project = t.project, p.id =
+// t.project. So a row that names no parent can go before it meets others like it, whichever comes first.
+void add_implied_keys(JoinDraft& draft) {
+  if (draft.count() < 3 || !draft.are_safe(1, draft.count()) || !draft.has_only_inner_joins()) return;
+  std::vector<std::pair<uint32_t, uint32_t>> equal;
+  for (JoinPlan::Source& source : draft.plan.sources)
+    for (JoinCondition& condition : source.on)
+      if ((condition.is_transitive = equates_values(draft, condition))) {
+        equal.emplace_back(condition.columns.front(), condition.columns.back());
+        equal.emplace_back(condition.columns.back(), condition.columns.front());
+      }
+  const auto is_id = [&](uint32_t column) {
+    return draft.plan.sources[draft.source_of[column]].has_id(column);
+  };
+  const auto name = [&](uint32_t column) { return InputRefExpr{column, draft.scope.collation_of(column)}; };
+  for (size_t i = 0; i < equal.size(); ++i)
+    for (size_t j = 0; j < equal.size(); ++j) {
+      const auto [key, reference] = equal[i];
+      const auto [same, sibling] = equal[j];
+      if (same != reference || !is_id(key) || is_id(reference) || is_id(sibling) ||
+          draft.source_of[key] == draft.source_of[sibling] ||
+          std::ranges::count(equal, std::pair(key, sibling)) > 0)
+        continue;
+      equal.emplace_back(key, sibling);
+      JoinCondition implied{binary(name(key), BinOp::Eq, name(sibling)), {}, {}, true, true};
+      draft.find_sources(implied, draft.scope);
+      move_down(draft, implied, draft.count() - 1);
+    }
+}
+
+// Looks in one condition of a join for what leads from one of its two sources to the other.
+class LinkSearch {
+ public:
+  LinkSearch(const JoinDraft& draft, uint32_t join, const JoinCondition& condition)
+      : draft_(draft), join_(join), condition_(condition) {}
+
+  // Whether it can lead anywhere at all.
+  bool may_lead() const {
+    return condition_.sources.size() == 2 && !draft_.is_lateral(join_) && !expr_has_subquery(condition_.expr);
+  }
+
+  // Whether nothing that may fail is evaluated for the pairs that an equality refuses: `JoinKeys` says so.
+  bool comes_first() const {
+    const BinaryExpr* equality = as_equality(condition_);
+    if (equality == nullptr) return draft_.plan.sources[join_].has_safe_conditions();
+    const auto all_others = [&](auto test) {
+      return std::ranges::all_of(draft_.plan.sources[join_].on, [&](const JoinCondition& other) {
+        return &other == &condition_ || test(other);
+      });
+    };
+    if (all_others(std::mem_fn(&JoinCondition::is_safe))) return true;
+    const bool has_columns = equality->left->as<InputRefExpr>() && equality->right->as<InputRefExpr>();
+    return condition_.sources.back() == join_ &&
+           (has_columns || all_others([](const JoinCondition& other) { return !as_equality(other); }));
+  }
+
+  // By an equality that is true wherever this part of a condition is.
+  std::optional<JoinPlan::Link> find_link_in(const Expr& part, uint32_t to) const {
+    for (const BinaryExpr* equality : find_equalities(part))
+      for (const auto& [side, key] :
+           {std::pair(&equality->left, &equality->right), std::pair(&equality->right, &equality->left)})
+        if (auto link = find_link(**side, **key, to)) return link;
+    return std::nullopt;
+  }
+
+  // What an order says of one of its two sources. Gives the number of bounds.
+  size_t add_bounds(uint32_t to, std::vector<JoinPlan::Bound>& bounds) const {
+    if (draft_.plan.sources[to].table == nullptr || !may_lead()) return 0;
+    const size_t before = bounds.size();
+    const auto add = [&](const Expr& side, const Expr& key, BinOp op) {
+      auto link = find_link(side, key, to);
+      if (link && has_column(*link)) bounds.push_back({*std::move(link), op});
+    };
+    for (const auto& [low, high] : find_orders(condition_.expr)) {
+      add(low, high, BinOp::LtEq);
+      add(high, low, BinOp::GtEq);
+    }
+    return bounds.size() - before;
+  }
+
+  // Whether it leads to a column of the source itself.
+  bool has_column(const JoinPlan::Link& link) const {
+    return link.column < draft_.plan.sources[link.to].columns.size();
+  }
+
+ private:
+  std::optional<JoinPlan::Link> find_link(const Expr& side, const Expr& key, uint32_t to) const {
+    const uint32_t from = condition_.sources[condition_.sources.front() == to ? 1 : 0];
+    if (!draft_.reads(side, to) || draft_.reads(side, from) || draft_.reads(key, to)) return std::nullopt;
+    // Where an outer join puts NULLs in the place of a row, an expression may make any key of them.
+    const bool has_all_keys = key.as<InputRefExpr>() || from == join_ || draft_.reaches(from, join_ - 1);
+    if (draft_.is_lateral(to) || draft_.is_lateral(from) || !narrows(to) || !has_all_keys ||
+        any_expr(key, is_volatile))
+      return std::nullopt;
+    const JoinPlan::Source& source = draft_.plan.sources[to];
+    JoinPlan::Link link{.to = to,
+                        .column = ColumnScope::kMissing,
+                        .side = counted_from(source.first_column, side),
+                        .from = from,
+                        .key = counted_from(draft_.plan.sources[from].first_column, key),
+                        .is_transitive = condition_.is_transitive};
+    const bool is_plain = effective_collation(side, {}) == Collation::Binary && is_bytewise(key);
+    if (const auto* column = link.side.as<InputRefExpr>(); column != nullptr && is_plain)
+      link.column = column->index;
+    if (source.table != nullptr) link.side = with_column_names(std::move(link.side), *source.table);
+    // What may fail is worked out for no row that need not meet the condition.
+    if (!has_column(link) &&
+        (!condition_.is_safe || source.table == nullptr || !find_computed(side, key, link)))
+      return std::nullopt;
+    return link;
+  }
+
+  // Finds what an index computes, or a text under another collation than its column's.
+  bool find_computed(const Expr& side, const Expr& key, JoinPlan::Link& link) const {
+    const TreeKeys& keys = TreeKeys::of(*draft_.plan.sources[link.to].table);
+    auto column = keys.find(link.side, draft_.supplied);
+    if (column && keys.column(*column).data_type.tag == ValueTag::Text) {
+      const Collation collation = resolve_comparison_collation(side, key, {});
+      column = keys.with_collation(*column, collation);
+      link.side = CollateExpr{boxed(std::move(link.side)), collation};
+    }
+    if (!column || keys.is_of_table(*column)) return false;
+    link.column = *column;
+    return true;
+  }
+
+  // Whether rows of a source without a partner in the join make neither a result nor an error.
+  bool narrows(uint32_t source) const {
+    const JoinType type = draft_.type_of(join_);
+    if (source == join_) return passes_left_rows(type);
+    return passes_right_rows(type) && draft_.reaches(source, join_ - 1) && draft_.are_safe(source, join_);
+  }
+
+  const JoinDraft& draft_;
+  const uint32_t join_;
+  const JoinCondition& condition_;
+};
+
+// Each part of an OR must lead to rows of the same source: ON m.id = f.sender OR m.id = f.receiver.
+void add_links(JoinDraft& draft, uint32_t join, const JoinCondition& condition) {
+  const LinkSearch search(draft, join, condition);
+  if (!search.may_lead() || !search.comes_first()) return;
+  const std::vector<const Expr*> parts = split_disjuncts(condition.expr);
+  for (const uint32_t to : condition.sources) {
+    JoinPlan::EitherLink links;
+    for (const Expr* part : parts)
+      if (auto link = search.find_link_in(*part, to)) links.push_back(*std::move(link));
+    if (links.size() < parts.size()) continue;
+    if (links.size() == 1 && search.has_column(links.front()))
+      draft.plan.links.push_back(std::move(links.front()));
+    else if (draft.plan.sources[to].table != nullptr)
+      draft.plan.either_links.push_back(std::move(links));
+  }
+}
+
+// ON x.sent >= m.sent AND x.sent < m.sent + 7 tells the first and the last row of x that is of use. What
+// may fail is tested on fewer pairs then. So where any condition may, only those over the same two sources
+// make bounds, and nothing may fail but their keys: these are all worked out first.
+void add_bounds(JoinDraft& draft, uint32_t join) {
+  const std::vector<JoinCondition>& on = draft.plan.sources[join].on;
+  const auto unsafe = std::ranges::find(on, false, &JoinCondition::is_safe);
+  for (uint32_t to = 0; to <= join; ++to) {
+    std::vector<JoinPlan::Bound> bounds;
+    bool adds_failure = false;
+    for (const JoinCondition& condition : on) {
+      const bool counts = unsafe == on.end() || condition.sources == unsafe->sources;
+      const size_t added = counts ? LinkSearch(draft, join, condition).add_bounds(to, bounds) : 0;
+      adds_failure |= !condition.is_safe && (added == 0 || added < find_orders(condition.expr).size());
+    }
+    if (!adds_failure) std::ranges::move(bounds, std::back_inserter(draft.plan.bounds));
+  }
+}
+
+}  // namespace
+
+void add_links(JoinDraft& draft) {
+  for (uint32_t join = 1; join < draft.count(); ++join) write_equalities(draft, join);
+  add_implied_keys(draft);
+  for (uint32_t join = 1; join < draft.count(); ++join) {
+    for (const JoinCondition& condition : draft.plan.sources[join].on) add_links(draft, join, condition);
+    add_bounds(draft, join);
+  }
+}
+
+}  // namespace vorlane

@@ -1,0 +1,197 @@
+#include "sql/planner/move_conditions.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "sql/eval/bind_names.h"
+#include "sql/planner/column_condition.h"
+#include "sql/planner/join_equalities.h"
+#include "sql/planner/null_rejection.h"
+#include "sql/planner/replace_columns.h"
+#include "sql/planner/safe_condition.h"
+#include "sql/planner/table_columns.h"
+#include "sql/tree/expr_traits.h"
+#include "sql/tree/walk.h"
+#include "sql/value/compare.h"
+
+namespace vorlane {
+namespace {
+
+// Of a condition that never fails.
+bool is_always_true(const Expr& condition) {
+  const auto* literal = condition.as<LiteralExpr>();
+  return literal != nullptr && is_true(literal->value);
+}
+
+JoinType without_unmatched_left_rows(JoinType type) noexcept {
+  if (!keeps_unmatched_left_rows(type)) return type;
+  return type == JoinType::Left ? JoinType::Inner : JoinType::Right;
+}
+JoinType without_unmatched_right_rows(JoinType type) noexcept {
+  if (!keeps_unmatched_right_rows(type)) return type;
+  return type == JoinType::Right ? JoinType::Inner : JoinType::Left;
+}
+
+// An OR can only be tested where all its tables are together. What is equal in each of its sides joins them
+// by their keys before:
+//
+//   a.x = b.x AND a.y = c.y AND b.n = 1 OR a.x = b.x AND a.y = c.y AND c.n = 2
+//
+// An ON that may fail would meet other pairs then.
+void add_common_equalities(const JoinDraft& draft, const Expr& condition, std::vector<JoinCondition>& parts) {
+  if (!is_disjunction(condition) || !draft.are_safe(1, draft.count())) return;
+  for (const BinaryExpr* equality : find_equalities(condition))
+    draft.find_sources(parts.emplace_back(JoinCondition{.expr = *equality, .is_safe = true}), draft.scope);
+}
+
+// A condition that may fail is tested behind the joins. What is true wherever it is, and cannot fail, is
+// tested before them as well.
+std::vector<JoinCondition> find_safe_parts(const JoinDraft& draft, const std::vector<JoinCondition>& where) {
+  std::vector<JoinCondition> parts;
+  for (const JoinCondition& condition : where) {
+    if (condition.is_safe) add_common_equalities(draft, condition.expr, parts);
+    if (condition.is_safe || expr_has_subquery(condition.expr) || draft.has_unknown_name(condition.expr))
+      continue;
+    auto part = find_safe_part(condition.expr, draft.known);
+    if (!part) continue;
+    add_common_equalities(draft, *part, parts);
+    draft.find_sources(parts.emplace_back(JoinCondition{.expr = *std::move(part), .is_safe = true}),
+                       draft.scope);
+  }
+  return parts;
+}
+
+// Of the joins before `end`, whose rows pass the condition only where it is true.
+void drop_unmatched_rows(JoinDraft& draft, const JoinCondition& condition, uint32_t end) {
+  for (const uint32_t source : condition.sources) {
+    const auto is_of_source = [&](uint32_t column) { return draft.source_of[column] == source; };
+    if (!condition.is_safe || source >= end || !rejects_nulls(condition.expr, is_of_source)) continue;
+    for (uint32_t join = std::max(source, 1U); join < end; ++join) {
+      JoinType& type = draft.plan.sources[join].type;
+      type = join == source ? without_unmatched_left_rows(type) : without_unmatched_right_rows(type);
+    }
+  }
+}
+
+// An outer join need not keep rows without a partner that a later condition drops:
+//
+//   before  o LEFT JOIN c ON c.id = o.cid LEFT JOIN d ON d.id = c.did WHERE d.name LIKE 'N7%'
+//   after   o JOIN c ON c.id = o.cid JOIN d ON d.id = c.did WHERE d.name LIKE 'N7%'
+void simplify_outer_joins(JoinDraft& draft, const std::vector<JoinCondition>& where) {
+  for (const JoinCondition& condition : where) drop_unmatched_rows(draft, condition, draft.count());
+  for (uint32_t join = draft.count() - 1; join > 0; --join)
+    if (!keeps_unmatched_left_rows(draft.type_of(join)))
+      for (const JoinCondition& condition : draft.plan.sources[join].on)
+        drop_unmatched_rows(draft, condition, join);
+}
+
+// Takes a part of an ON to where it can be applied earlier than with the whole ON; false when there is no
+// such place.
+bool move_on(JoinDraft& draft, JoinCondition& condition, uint32_t join) {
+  const JoinType type = draft.type_of(join);
+  if (is_always_true(condition.expr)) return true;
+  // A constant that is not true leaves no row of the source that the join adds.
+  const bool is_of_source =
+      condition.sources.empty() ? !any_expr(condition.expr, is_name) : condition.sources.front() == join;
+  if (is_of_source && passes_left_rows(type) && !draft.is_lateral(join)) {
+    draft.filters[join].push_back(std::move(condition.expr));
+    return true;
+  }
+  if (is_inner(type)) return move_down(draft, condition, join);
+  return type == JoinType::Right && !condition.sources.empty() && condition.sources.back() < join &&
+         move_down(draft, condition, join - 1);
+}
+
+void note_search(JoinDraft& draft, const JoinCondition& condition) {
+  if (condition.sources.size() != 1 || draft.has_unknown_name(condition.expr) ||
+      !may_be_safe(condition.expr, draft.known))
+    return;
+  JoinPlan::Source& source = draft.plan.sources[condition.sources.front()];
+  if (source.kind == JoinItem::Made && draft.reaches(condition.sources.front(), draft.count() - 1))
+    source.searches.push_back(counted_from(source.first_column, condition.expr));
+}
+
+// Whether all that a WHERE says of two sources together is an equality that may fail. ON would do so for
+// the same pairs, and looks up its keys: FROM o a, o b WHERE b.id = a.id + 1.
+bool says_what_on_would(const JoinDraft& draft, const std::vector<JoinCondition>& where) {
+  const auto is_about_both = [](const JoinCondition& condition) { return condition.sources.size() == 2; };
+  const auto equality = std::ranges::find_if(where, is_about_both);
+  return draft.count() == 2 && !draft.is_lateral(1) && draft.plan.sources[1].on.empty() &&
+         equality != where.end() && as_equality(*equality) != nullptr && !expr_has_subquery(equality->expr) &&
+         !draft.has_unknown_name(equality->expr) &&
+         std::ranges::all_of(where, [&](const JoinCondition& other) {
+           return &other == &*equality || (other.is_safe && !is_about_both(other));
+         });
+}
+
+// What has to wait until all is joined stays in the WHERE of the plan.
+void move_where(JoinDraft& draft, std::vector<JoinCondition> where) {
+  if (where.empty()) return;
+  const std::vector<const Expr*> conjuncts = split_conjuncts(*draft.select.where_clause);
+  std::vector<Expr> rest;
+  const bool is_like_on = says_what_on_would(draft, where);
+  for (size_t i = 0; i < where.size(); ++i) {
+    draft.plan.where_may_fail |= !where[i].is_safe;
+    draft.plan.rest_may_fail |= !where[i].is_safe && !expr_has_subquery(where[i].expr);
+    if (!where[i].is_safe) note_search(draft, where[i]);
+    const bool may_move = where[i].is_safe || is_like_on;
+    if (!may_move || !move_down(draft, where[i], draft.count() - 1)) rest.push_back(*conjuncts[i]);
+  }
+  if (rest.size() == conjuncts.size())
+    draft.plan.where = draft.select.where_clause;
+  else if (!rest.empty())
+    draft.plan.where = conjoin(std::move(rest));
+}
+
+void finish_source(JoinDraft& draft, uint32_t number) {
+  JoinPlan::Source& source = draft.plan.sources[number];
+  source.ends_join_if_empty = draft.has_only_inner_joins() && draft.are_safe(1, number);
+  for (JoinCondition& condition : source.on)
+    if (!expr_has_subquery(condition.expr)) bind_names(condition.expr, source.scope, draft.supplied);
+
+  std::vector<Expr> conditions;
+  for (Expr& filter : draft.filters[number]) {
+    Expr& condition = conditions.emplace_back(counted_from(source.first_column, std::move(filter)));
+    if (source.table == nullptr)
+      bind_names(condition, {}, draft.supplied);
+    else
+      condition = with_column_names(std::move(condition), *source.table);
+  }
+  if (source.where) conditions.push_back(*std::move(source.where));
+  if (!conditions.empty()) source.where = conjoin(std::move(conditions));
+}
+
+}  // namespace
+
+void move_conditions(JoinDraft& draft, std::vector<JoinCondition> where) {
+  std::vector<JoinCondition> safe_parts = find_safe_parts(draft, where);
+  simplify_outer_joins(draft, where);
+  simplify_outer_joins(draft, safe_parts);
+  for (uint32_t join = 1; join < draft.count(); ++join) {
+    std::vector<JoinCondition>& on = draft.plan.sources[join].on;
+    for (JoinCondition& part : find_safe_parts(draft, on)) move_on(draft, part, join);
+    for (JoinCondition& condition : std::exchange(on, {}))
+      if (!condition.is_safe || !move_on(draft, condition, join)) on.push_back(std::move(condition));
+  }
+  for (JoinCondition& part : safe_parts) move_down(draft, part, draft.count() - 1);
+  move_where(draft, std::move(where));
+}
+
+bool move_down(JoinDraft& draft, JoinCondition& condition, uint32_t join) {
+  if (condition.sources.empty()) return is_always_true(condition.expr);
+  const uint32_t last = condition.sources.back();
+  if (condition.sources.size() == 1 && !draft.is_lateral(last)) {
+    if (!draft.reaches(last, join)) return false;
+    draft.filters[last].push_back(std::move(condition.expr));
+    return true;
+  }
+  if (!draft.passes_down(join, last) || !is_inner(draft.type_of(last))) return false;
+  draft.plan.sources[last].on.push_back(std::move(condition));
+  return true;
+}
+
+void settle_conditions(JoinDraft& draft) {
+  for (uint32_t source = 0; source < draft.count(); ++source) finish_source(draft, source);
+}
+
+}  // namespace vorlane
