@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "sql/eval/comparison.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
 #include "sql/value/check_stack.h"
@@ -26,11 +27,44 @@ Expr equals_one_of(const InListExpr& list) {
   return any;
 }
 
+// Whether two equalities say the same. Which operand comes first may decide how texts compare.
+bool are_same(const BinaryExpr& one, const BinaryExpr& other) {
+  return one == other || (*one.left == *other.right && *one.right == *other.left &&
+                          resolve_comparison_collation(*one.left, *one.right, {}) ==
+                              resolve_comparison_collation(*other.left, *other.right, {}));
+}
+
 }  // namespace
 
+const BinaryExpr* as_equality(const Expr& condition) {
+  const auto* binary = condition.as<BinaryExpr>();
+  return binary != nullptr && binary->op == BinOp::Eq ? binary : nullptr;
+}
+
+std::vector<const BinaryExpr*> find_equalities(const Expr& condition) {
+  const auto* binary = condition.as<BinaryExpr>();
+  if (binary == nullptr) return {};
+  if (binary->op == BinOp::Eq) return {binary};
+  if (binary->op != BinOp::And && binary->op != BinOp::Or) return {};
+  check_stack();
+  auto found = find_equalities(*binary->left);
+  const auto others = find_equalities(*binary->right);
+  if (binary->op == BinOp::And)
+    found.insert(found.end(), others.begin(), others.end());
+  else
+    std::erase_if(found, [&](const BinaryExpr* one) {
+      return std::ranges::none_of(others, [&](const BinaryExpr* other) { return are_same(*one, *other); });
+    });
+  return found;
+}
+
+bool is_bytewise(const Expr& operand) {
+  return effective_collation(operand, {}).value_or(Collation::Binary) == Collation::Binary;
+}
+
 std::optional<EqualSides> find_equal_sides(const Expr& condition) {
-  if (const auto* binary = condition.as<BinaryExpr>(); binary && binary->op == BinOp::Eq)
-    return EqualSides{*binary->left, *binary->right};
+  if (const BinaryExpr* equality = as_equality(condition))
+    return EqualSides{*equality->left, *equality->right};
   if (const auto* distinct = condition.as<IsDistinctFromExpr>(); distinct && distinct->negated)
     return EqualSides{*distinct->left, *distinct->right, true};
   const auto* negation = condition.as<UnaryExpr>();

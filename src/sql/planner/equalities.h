@@ -1,10 +1,20 @@
 #pragma once
 
 #include <optional>
+#include <vector>
 
 #include "sql/tree/expr.h"
 
 namespace vorlane {
+
+// The condition if it is an `=`, else null.
+const BinaryExpr* as_equality(const Expr& condition);
+
+// Those that are true wherever a condition is.
+std::vector<const BinaryExpr*> find_equalities(const Expr& condition);
+
+// Whether an operand is compared byte by byte with a column of that kind.
+bool is_bytewise(const Expr& operand);
 
 // What a condition says is equal, as `a = b`, `NOT a <> b` and `a IS NOT DISTINCT FROM b` do.
 struct EqualSides {

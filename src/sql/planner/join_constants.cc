@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "sql/eval/stands_still.h"
-#include "sql/planner/join_equalities.h"
+#include "sql/planner/equalities.h"
 #include "sql/planner/replace_columns.h"
 #include "sql/planner/row_order.h"
 #include "sql/tree/expr_traits.h"
@@ -24,7 +24,7 @@ const BinaryExpr* find_constant(const JoinDraft& draft, uint32_t column) {
     return stands_still(side, draft.supplied) && !any_expr(side, is_name) && is_bytewise(side);
   };
   for (const Expr& filter : draft.filters[draft.source_of[column]])
-    if (const auto* test = filter.as<BinaryExpr>(); test != nullptr && test->op == BinOp::Eq)
+    if (const BinaryExpr* test = as_equality(filter))
       if ((is_column(*test->left) && is_constant(*test->right)) ||
           (is_column(*test->right) && is_constant(*test->left)))
         return test;

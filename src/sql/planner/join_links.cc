@@ -10,7 +10,6 @@
 #include "sql/eval/comparison.h"
 #include "sql/planner/column_condition.h"
 #include "sql/planner/equalities.h"
-#include "sql/planner/join_equalities.h"
 #include "sql/planner/move_conditions.h"
 #include "sql/planner/replace_columns.h"
 #include "sql/planner/row_order.h"
@@ -31,7 +30,7 @@ void write_equalities(JoinDraft& draft, uint32_t join) {
 
 // Whether it says that two columns are equal of which equal values are the same.
 bool equates_values(const JoinDraft& draft, const JoinCondition& condition) {
-  const BinaryExpr* equality = as_equality(condition);
+  const BinaryExpr* equality = as_equality(condition.expr);
   return equality != nullptr && equality->left->as<InputRefExpr>() && equality->right->as<InputRefExpr>() &&
          condition.columns.size() == 2 &&
          draft.known[condition.columns.front()].type() == draft.known[condition.columns.back()].type() &&
@@ -83,7 +82,7 @@ class LinkSearch {
 
   // Whether nothing that may fail is evaluated for the pairs that an equality refuses: `JoinKeys` says so.
   bool comes_first() const {
-    const BinaryExpr* equality = as_equality(condition_);
+    const BinaryExpr* equality = as_equality(condition_.expr);
     if (equality == nullptr) return draft_.plan.sources[join_].has_safe_conditions();
     const auto all_others = [&](auto test) {
       return std::ranges::all_of(draft_.plan.sources[join_].on, [&](const JoinCondition& other) {
@@ -93,7 +92,7 @@ class LinkSearch {
     if (all_others(std::mem_fn(&JoinCondition::is_safe))) return true;
     const bool has_columns = equality->left->as<InputRefExpr>() && equality->right->as<InputRefExpr>();
     return condition_.sources.back() == join_ &&
-           (has_columns || all_others([](const JoinCondition& other) { return !as_equality(other); }));
+           (has_columns || all_others([](const JoinCondition& other) { return !as_equality(other.expr); }));
   }
 
   // By an equality that is true wherever this part of a condition is.

@@ -10,6 +10,7 @@
 
 #include "base/ordered_set.h"
 #include "sql/planner/column_condition.h"
+#include "sql/planner/equalities.h"
 #include "sql/planner/join_keys.h"
 #include "sql/planner/replace_columns.h"
 #include "sql/planner/row_sample.h"
@@ -47,8 +48,8 @@ bool names_row_of(const JoinPlan& plan, uint32_t source, uint32_t parent) {
 
 // The columns that must be equal by this condition. Nothing: it says something else.
 std::optional<std::pair<uint32_t, uint32_t>> find_equal_columns(const Expr& condition) {
-  const auto* equality = condition.as<BinaryExpr>();
-  if (equality == nullptr || equality->op != BinOp::Eq) return std::nullopt;
+  const BinaryExpr* equality = as_equality(condition);
+  if (equality == nullptr) return std::nullopt;
   const auto *left = equality->left->as<InputRefExpr>(), *right = equality->right->as<InputRefExpr>();
   if (left == nullptr || right == nullptr) return std::nullopt;
   return std::pair(left->index, right->index);

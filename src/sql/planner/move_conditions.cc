@@ -5,7 +5,7 @@
 
 #include "sql/eval/bind_names.h"
 #include "sql/planner/column_condition.h"
-#include "sql/planner/join_equalities.h"
+#include "sql/planner/equalities.h"
 #include "sql/planner/null_rejection.h"
 #include "sql/planner/replace_columns.h"
 #include "sql/planner/safe_condition.h"
@@ -117,8 +117,8 @@ bool says_what_on_would(const JoinDraft& draft, const std::vector<JoinCondition>
   const auto is_about_both = [](const JoinCondition& condition) { return condition.sources.size() == 2; };
   const auto equality = std::ranges::find_if(where, is_about_both);
   return draft.count() == 2 && !draft.is_lateral(1) && draft.plan.sources[1].on.empty() &&
-         equality != where.end() && as_equality(*equality) != nullptr && !expr_has_subquery(equality->expr) &&
-         !draft.has_unknown_name(equality->expr) &&
+         equality != where.end() && as_equality(equality->expr) != nullptr &&
+         !expr_has_subquery(equality->expr) && !draft.has_unknown_name(equality->expr) &&
          std::ranges::all_of(where, [&](const JoinCondition& other) {
            return &other == &*equality || (other.is_safe && !is_about_both(other));
          });
