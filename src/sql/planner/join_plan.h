@@ -44,6 +44,9 @@ struct JoinCondition {
   std::vector<uint32_t> columns = {};  // the same
   bool is_safe = false;                // it never fails
   bool is_transitive = false;          // it says that two columns have the same value, not only equal ones
+  // A comparison in a LEFT JOIN of which only the rows without a partner are wanted. Of the right rows that
+  // meet all else, those with the least and the greatest value tell whether a row has one.
+  bool ends_tell = false;
 };
 
 // How the items of FROM are read and joined, so that no more is read and joined than the block needs. A

@@ -6,6 +6,7 @@
 #include "sql/eval/bind_names.h"
 #include "sql/planner/column_condition.h"
 #include "sql/planner/equalities.h"
+#include "sql/planner/missing_partners.h"
 #include "sql/planner/null_rejection.h"
 #include "sql/planner/replace_columns.h"
 #include "sql/planner/safe_condition.h"
@@ -174,6 +175,7 @@ void move_conditions(JoinDraft& draft, std::vector<JoinCondition> where) {
       if (!condition.is_safe || !move_on(draft, condition, join)) on.push_back(std::move(condition));
   }
   for (JoinCondition& part : safe_parts) move_down(draft, part, draft.count() - 1);
+  find_missing_partners(draft, where);
   move_where(draft, std::move(where));
 }
 

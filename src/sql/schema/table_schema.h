@@ -133,6 +133,10 @@ struct TableSchema {
   void check_physical_layout() const;
 
   bool is_key_column(ColumnPosition position) const noexcept;
+  // Whether a row can have NULL there.
+  bool may_be_null(ColumnPosition position) const noexcept {
+    return !is_key_column(position) && (columns[position].nullable || columns[position].is_virtual());
+  }
   // Where a column outside the key is stored.
   uint16_t slot_of(ColumnPosition position) const noexcept;
   // By name, letter case aside. Null or nothing when there is none.

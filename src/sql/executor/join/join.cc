@@ -46,6 +46,9 @@ void Join::index_by(JoinKeys keys) {
   if (right_.size() > JoinRanges::kFewRows)
     if (auto range = JoinRange::find(keys_->rest, step_))
       ranges_.emplace(right_, *std::move(range), evaluate_);
+  ends_.reset();
+  if (const auto column = JoinEnds::find(keys_->rest, step_))
+    ends_.emplace(right_, *column, evaluate_.cancel());
   if (keys_->look_ups.empty()) {
     all_rows_.resize(right_.size());
     std::iota(all_rows_.begin(), all_rows_.end(), 0);
@@ -58,20 +61,26 @@ void Join::index_by(JoinKeys keys) {
 bool Join::pair_with_all(const Batch& left) {
   if (ranges_) ranges_->begin(left);
   for (const uint16_t place : left.rows)
-    if (!pairs_.add(left, place, ranges_ ? ranges_->narrow(place, all_rows_) : all_rows_)) return false;
+    if (!pairs_.add(left, place, narrow(place, all_rows_))) return false;
   return pairs_.flush(left);
 }
 
 bool Join::pair_by_keys(const Batch& left, const Batch& keys) {
   index_->look_up(keys);
-  const bool narrows = ranges_ && index_->keeps_partners_apart();
-  if (narrows) ranges_->begin(left);
+  const bool narrows = (ends_ || ranges_) && index_->keeps_partners_apart();
+  if (ranges_) ranges_->begin(left);
   for (size_t nth = 0; nth < keys.rows.size(); ++nth) {
     const std::span<const uint32_t> partners = index_->partners(nth);
     const uint16_t place = keys.rows[nth];
-    if (!pairs_.add(left, place, narrows ? ranges_->narrow(place, partners) : partners)) return false;
+    if (!pairs_.add(left, place, narrows ? narrow(place, partners) : partners)) return false;
   }
   return pairs_.flush(left);
+}
+
+// Leaves out partners without which the result is the same.
+std::span<const uint32_t> Join::narrow(uint16_t place, std::span<const uint32_t> partners) {
+  if (ends_) return ends_->narrow(partners);
+  return ranges_ ? ranges_->narrow(place, partners) : partners;
 }
 
 }  // namespace vorlane

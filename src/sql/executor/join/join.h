@@ -3,6 +3,7 @@
 #include <optional>
 #include <vector>
 
+#include "sql/executor/join/join_ends.h"
 #include "sql/executor/join/join_index.h"
 #include "sql/executor/join/join_ranges.h"
 #include "sql/executor/join/row_pairs.h"
@@ -27,6 +28,7 @@ class Join {
   void index_by(JoinKeys keys);
   bool pair_with_all(const Batch& left);
   bool pair_by_keys(const Batch& left, const Batch& keys);
+  std::span<const uint32_t> narrow(uint16_t place, std::span<const uint32_t> partners);
 
   const ColumnRows& right_;
   const JoinStep& step_;
@@ -37,6 +39,7 @@ class Join {
   std::optional<JoinIndexes> index_;          // the same
   std::vector<uint32_t> all_rows_;            // without it
   std::optional<JoinRanges> ranges_;          // nothing: the conditions tell none
+  std::optional<JoinEnds> ends_;              // the same
 };
 
 }  // namespace vorlane

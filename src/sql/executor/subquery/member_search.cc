@@ -27,11 +27,6 @@ std::optional<ColumnPosition> find_column(const Expr& expr, const TableSchema& t
   return static_cast<ColumnPosition>(position);
 }
 
-bool may_be_null(const TableSchema& table, ColumnPosition column) {
-  return !table.is_key_column(column) &&
-         (table.columns[column].nullable || table.columns[column].is_virtual());
-}
-
 // Where types or collations differ, no key of the one column is a key of the other.
 bool have_same_keys(const TableColumn& a, const TableColumn& b) {
   return a.data_type.tag == b.data_type.tag && a.comparison_collation() == b.comparison_collation();
@@ -134,9 +129,9 @@ std::optional<MemberSearch> find_member_search(const QueryContext& queries, cons
   if (std::min(rows, asking.wanted.value_or(rows)) > most_rows) return std::nullopt;
   return MemberSearch{.operand = test->operand,
                       .position = *position,
-                      .may_ask_for_null = may_be_null(asking.table, *position),
+                      .may_ask_for_null = asking.table.may_be_null(*position),
                       .subquery = test->subquery,
-                      .may_have_null = may_be_null(*members->table, members->column),
+                      .may_have_null = members->table->may_be_null(members->column),
                       .negated = test->negated,
                       .most_rows = rows > most_rows ? most_rows : UINT64_MAX};
 }

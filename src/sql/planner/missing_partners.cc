@@ -1,0 +1,71 @@
+#include "sql/planner/missing_partners.h"
+
+#include <algorithm>
+#include <optional>
+#include <utility>
+
+#include "sql/eval/comparison.h"
+#include "sql/planner/equalities.h"
+
+namespace vorlane {
+namespace {
+
+// The source of which a row of NULLs alone meets the condition. Nothing: others do, too.
+std::optional<uint32_t> find_missing_source(const JoinDraft& draft, const JoinCondition& condition) {
+  const auto* test = condition.expr.as<IsNullExpr>();
+  const auto* column = test != nullptr ? test->operand->as<InputRefExpr>() : nullptr;
+  if (column == nullptr) return std::nullopt;
+  const KnownColumn& known = draft.known[column->index];
+  if (known.table == nullptr || known.table->may_be_null(known.position)) return std::nullopt;
+  return draft.source_of[column->index];
+}
+
+// Whether the rows that the join makes of a row and its partners can be dropped there, and it is written with
+// their source on its right.
+bool may_drop_partners(const JoinDraft& draft, uint32_t join) {
+  return join > 0 && draft.type_of(join) == JoinType::Left && draft.are_safe(join, draft.count()) &&
+         draft.passes_down(draft.count() - 1, join);
+}
+
+// Whether `<` has the order in which the least and the greatest value are found.
+bool has_ends(ValueTag type) noexcept {
+  switch (type) {
+    case ValueTag::Integer:
+    case ValueTag::Real:
+    case ValueTag::Text:
+    case ValueTag::Time:
+    case ValueTag::Date:
+    case ValueTag::Timestamp:
+      return true;
+    default:
+      return false;
+  }
+}
+
+bool compares_by_ends(const JoinDraft& draft, const JoinCondition& condition) {
+  const auto* comparison = condition.expr.as<BinaryExpr>();
+  if (comparison == nullptr || !is_comparison(comparison->op) || condition.sources.size() != 2) return false;
+  const auto *left = comparison->left->as<InputRefExpr>(), *right = comparison->right->as<InputRefExpr>();
+  return left != nullptr && right != nullptr && has_ends(draft.known[left->index].type()) &&
+         draft.known[left->index].type() == draft.known[right->index].type() &&
+         resolve_comparison_collation(*left, *right, {}) == Collation::Binary;
+}
+
+}  // namespace
+
+void find_missing_partners(JoinDraft& draft, const std::vector<JoinCondition>& where) {
+  for (const JoinCondition& condition : where) {
+    const auto join = find_missing_source(draft, condition);
+    if (!join || !may_drop_partners(draft, *join)) continue;
+    // Beside equalities, only one condition may say which rows of the source are partners.
+    const auto asks_for_more = [&](const JoinCondition& on) {
+      return as_equality(on.expr) == nullptr && std::ranges::binary_search(on.sources, *join);
+    };
+    std::vector<JoinCondition>& on = draft.plan.sources[*join].on;
+    const auto only = std::ranges::find_if(on, asks_for_more);
+    if (only != on.end() && std::none_of(only + 1, on.end(), asks_for_more))
+      only->ends_tell = compares_by_ends(draft, *only);
+  }
+}
+
+}  // namespace vorlane

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <vector>
+
+#include "sql/planner/join_draft.h"
+
+namespace vorlane {
+
+// Where WHERE lets only those rows pass that have no partner in a table, it is enough to know whether a row
+// has one:
+//
+//   FROM entry e LEFT JOIN entry n ON n.diary = e.diary AND n.day > e.day WHERE n.id IS NULL
+//
+// If any entry of the diary is later, the last one is. So this finds the comparison for which the ends tell
+// (`JoinCondition::ends_tell`). `where` is what `read_conditions` has made of WHERE; the conditions of the
+// joins have moved.
+void find_missing_partners(JoinDraft& draft, const std::vector<JoinCondition>& where);
+
+}  // namespace vorlane
