@@ -10,6 +10,7 @@
 #include "sql/executor/join/join.h"
 #include "sql/executor/repeatable.h"
 #include "sql/executor/select/from.h"
+#include "sql/executor/select/join_estimate.h"
 #include "sql/executor/select/join_reader.h"
 #include "sql/executor/select/lateral_query.h"
 #include "sql/executor/select/plain_filter.h"

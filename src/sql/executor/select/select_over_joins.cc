@@ -8,7 +8,7 @@
 #include "base/error.h"
 #include "sql/executor/join/kept_sides.h"
 #include "sql/executor/select/first_rows.h"
-#include "sql/executor/select/join_reader.h"
+#include "sql/executor/select/join_estimate.h"
 #include "sql/executor/select/joined_subquery.h"
 #include "sql/executor/select/open_block.h"
 #include "sql/executor/select/page_by_keys.h"

@@ -1,0 +1,140 @@
+#include "sql/executor/select/first_rows_reader.h"
+
+#include <algorithm>
+#include <iterator>
+#include <utility>
+
+#include "sql/executor/scan/choose_read.h"
+#include "sql/executor/scan/scan_table.h"
+#include "sql/executor/select/join_estimate.h"
+#include "sql/executor/select/read_partners.h"
+#include "sql/planner/costs.h"
+#include "sql/value/sql_error.h"
+
+namespace vorlane {
+
+bool FirstRowsReader::saves_work(uint64_t count) {
+  return !sources_.is_table(plan_.first_rows->source) || narrow_first_rows(count) || is_less_work(count);
+}
+
+// Small tables may tell which of the first rows have a partner. Whom many follow has written more than
+// others, so no mean says how far away these are; but with the keys as a condition, `choose_read` does.
+bool FirstRowsReader::narrow_first_rows(uint64_t count) {
+  const JoinPlan::FirstRows& first = *plan_.first_rows;
+  if (first.order.columns.empty()) return false;  // a row that LIMIT does not reach may fail
+  try {
+    keep_small_tables(std::min(count, kLittleWork) * kRowsPerLookup);
+  } catch (const SqlError&) {
+    return false;  // the join may end before it comes to that row
+  }
+  std::vector<Expr> conditions;
+  bool leads_there = false;
+  for (const JoinPlan::Link& link : plan_.links) {
+    if (link.to != first.source || !sources_[link.from].is_kept) continue;
+    const auto keys = sources_.work_out_keys(link, batches_of(sources_[link.from].kept_rows()));
+    if (!keys || !sources_.have_type_of(link, *keys)) continue;
+    conditions.push_back(has_one_of(link.side, *keys, queries_.cancel()));
+    leads_there |= leads_to_rows(plan_, link);
+  }
+  if (!leads_there) return false;
+  std::ranges::move(find_bounds(sources_, first.source), std::back_inserter(conditions));
+  const JoinPlan::Source& source = plan_.sources[first.source];
+  if (source.where) conditions.insert(conditions.begin(), *source.where);
+  where_ = conjoin(std::move(conditions));
+  WantedRows wanted = plan_.wanted_of(first.source, where_);
+  wanted.first_by = first.order;
+  read_.emplace(*source.table, std::move(wanted), SuppliedRows::of(queries_.context));
+  return true;
+}
+
+// Those that their conditions make small, and those of which their keys want few rows: one client, then his
+// orders. The smallest comes first, so that it narrows the others.
+void FirstRowsReader::keep_small_tables(uint64_t most_rows) {
+  std::vector<uint64_t> rows(sources_.size(), UINT64_MAX);  // of what is not kept
+  for (const JoinPlan::Link& link : plan_.links)
+    if (link.from != plan_.first_rows->source && sources_.is_table(link.from) &&
+        plan_.sources[link.from].where)
+      rows[link.from] =
+          std::max(sources_[link.from].passing_rows,
+                   sources_[link.from].all_rows * work_to_test(queries_.txn, *plan_.sources[link.from].read));
+  while (true) {
+    const auto fewest = std::ranges::min_element(rows);
+    if (*fewest > most_rows) return;
+    const auto source = static_cast<uint32_t>(fewest - rows.begin());
+    keep_(source);
+    *fewest = UINT64_MAX;
+    for (const JoinPlan::Link& link : plan_.links)
+      if (link.from == source && link.to != plan_.first_rows->source && sources_.is_table(link.to) &&
+          narrows(sources_, link) && leads_to_rows(plan_, link))
+        if (const auto& keys = sources_.keys_of_kept(link))
+          rows[link.to] = std::min(rows[link.to], sources_.count_partners(link, *keys).value_or(UINT64_MAX));
+  }
+}
+
+// The first rows are looked up in the other tables one by one.
+bool FirstRowsReader::is_less_work(uint64_t count) const {
+  const JoinPlan::FirstRows& first = *plan_.first_rows;
+  const uint64_t partners = partners_of_first_row();
+  const uint64_t rows = expect_joined(sources_, first.source), passing = sources_[first.source].passing_rows;
+  uint64_t needed = first.leading ? count : count / partners;
+  if (needed > rows / 2) return false;
+  // Where others lead to one row in a thousand, as many of the first ones find no partner.
+  needed = std::max(needed, needed / 4 * (passing / std::max<uint64_t>(rows, 1)));
+  const uint64_t work_for_first = work_for(sources_, first.source).one - kRowsPerLookup;
+  return needed <= expect_join_work(sources_) /
+                       (std::max(first.leading ? partners : 1, kRowsPerLookupOfFew) + work_for_first);
+}
+
+// A customer may have a thousand orders: then one of them fills the page.
+uint64_t FirstRowsReader::partners_of_first_row() const {
+  const uint32_t number = plan_.first_rows->source;
+  uint64_t partners = 1;
+  for (const JoinPlan::Link& link : plan_.links)
+    if (link.from == number && sources_.is_table(link.to) && leads_to_rows(plan_, link) &&
+        !leads_to_one_row(plan_, link))
+      partners = std::max(partners,
+                          sources_[link.to].passing_rows / std::max<uint64_t>(sources_[number].all_rows, 1));
+  return partners;
+}
+
+RanOver FirstRowsReader::keep_first_rows(uint64_t count, FirstRowsBy way) {
+  const JoinPlan::FirstRows& first = *plan_.first_rows;
+  if (!sources_.is_table(first.source)) return make_first_rows(count, way);
+  if (!first.leading) count = std::max<uint64_t>(count / partners_of_first_row(), 1);
+  const TableRead& read = read_ ? *read_ : *first.read;
+  const uint64_t work_behind = way == FirstRowsBy::AnyWay ? kMoreThanAnyRead : read_ ? 1 : 0;
+  ChosenRead chosen = choose_read(queries_.txn, read, queries_.context, count, work_behind);
+  if (!chosen.reads_first_rows_only) return RanOver::None;
+  TableScan scan(queries_.txn, read, std::move(chosen), queries_.context);
+  ColumnRows rows;
+  try {
+    rows = keep_rows(plan_.sources[first.source], [&](const BatchSink& sink) { scan.hand_forward_to(sink); });
+  } catch (const SqlError&) {
+    return RanOver::None;  // LIMIT may be reached before that row
+  }
+  const RanOver ran_over = keep_telling_rows(rows, first.leading, count, queries_.cancel());
+  JoinSource& source = sources_[first.source];
+  source.passing_rows = rows.size();
+  source.rows = std::move(rows);
+  source.is_kept = true;
+  return ran_over;
+}
+
+RanOver FirstRowsReader::make_first_rows(uint64_t count, FirstRowsBy way) {
+  const uint32_t number = plan_.first_rows->source;
+  if (!sources_[number].is_to_be_made()) return RanOver::None;
+  auto first = take_first_rows(
+      queries_, from_item(select_, number),
+      {.conditions = sources_.find_own_conditions(number), .order_by = plan_.first_rows->order_by}, count,
+      way);
+  if (!first) return RanOver::None;
+  const RanOver ran_over =
+      keep_telling_rows(first->rows, plan_.first_rows->leading, count, queries_.cancel());
+  JoinSource& source = sources_[number];
+  source.open = nullptr;
+  source.made = {std::make_shared<const Relation>(*std::move(first))};
+  estimate_source(sources_, number);
+  return ran_over;
+}
+
+}  // namespace vorlane

@@ -1,0 +1,146 @@
+#include "sql/executor/select/join_estimate.h"
+
+#include <algorithm>
+
+#include "base/eager.h"
+#include "sql/executor/scan/choose_read.h"
+#include "sql/executor/scan/long_rows.h"
+#include "sql/planner/costs.h"
+
+namespace vorlane {
+namespace {
+
+// Conditions of which no tree tells anything are taken to leave one of so many rows.
+constexpr uint64_t kRowsPerPassingRow = unless_eager(4, 1);
+
+uint64_t expect_passing_rows(const QueryContext& queries, const JoinPlan::Source& source, uint64_t all_rows) {
+  if (!source.where) return all_rows;
+  if (source.table == nullptr || all_rows <= kLittleWork) return all_rows / kRowsPerPassingRow;
+  if (source.read->bind_key(queries.context)) return 1;
+  const uint64_t rows = estimate_read(queries.txn, *source.read, queries.context, UINT64_MAX);
+  return rows < all_rows ? rows : all_rows / kRowsPerPassingRow;
+}
+
+// To read a table under its condition takes less work than to make a source of which all is wanted, and that
+// hears its keys then: so the table comes first.
+uint64_t rows_that_narrow(const JoinSources& sources, uint32_t source) {
+  const JoinPlan& plan = sources.plan();
+  uint64_t rows = 0;
+  if (plan.sources[source].where) return rows;
+  for (const JoinPlan::Link& link : plan.links)
+    if (link.to == source && sources.is_table(link.from) && plan.sources[link.from].where &&
+        !sources[link.from].is_kept && sources[link.from].all_rows <= sources[source].all_rows)
+      rows = std::max(rows, sources[link.from].passing_rows + 1);
+  return rows;
+}
+
+// A key has one row. Else the table is taken to lose the same share of its rows as the other source has. But
+// one of two tags may have three edges, or all: so once it is kept, its few keys are counted, and many may be
+// no use.
+uint64_t expect_partners(const JoinSources& sources, const JoinPlan::Link& link) {
+  const JoinSource &from = sources[link.from], &to = sources[link.to];
+  if (leads_to_one_row(sources.plan(), link)) return from.passing_rows;
+  const auto share = [](const JoinSource& source) {
+    return static_cast<double>(source.passing_rows) / std::max<uint64_t>(source.all_rows, 1);
+  };
+  double rows = share(from) * to.all_rows;
+  if (from.is_kept) {
+    const auto& keys = sources.keys_of_kept(link);
+    if (!keys) return to.passing_rows;
+    if (keys->size() <= JoinSources::kSampledKeys) rows = sources.count_partners(link, *keys).value_or(rows);
+  }
+  return static_cast<uint64_t>(rows * share(to));
+}
+
+}  // namespace
+
+// A source that is still to be made has its turn behind those whose keys are worth telling it.
+void estimate_source(JoinSources& sources, uint32_t number) {
+  const QueryContext& queries = sources.queries();
+  const JoinPlan::Source& planned = sources.plan().sources[number];
+  JoinSource& source = sources[number];
+  if (planned.kind == JoinItem::Lateral) return;
+  if (source.is_to_be_made()) {
+    source.all_rows = std::max(source.open->count_entries(), kLittleWork * kRowsPerLookup);
+    source.passing_rows = expect_passing_rows(queries, planned, source.all_rows / kRowsPerLookup);
+  } else {
+    source.all_rows = sources.is_table(number) ? queries.txn.open_tree(planned.table->name).entries
+                                               : source.made.least_rows();
+    source.passing_rows = expect_passing_rows(queries, planned, source.all_rows);
+  }
+}
+
+uint64_t expect_rows(const JoinSources& sources, uint32_t source) {
+  uint64_t rows = sources[source].passing_rows;
+  if (sources[source].is_to_be_made()) return std::max(rows, rows_that_narrow(sources, source));
+  if (sources[source].is_kept || !sources.is_table(source)) return rows;
+  for (const JoinPlan::Link& link : sources.plan().links)
+    if (link.to == source && sources[link.from].is_kept && narrows(sources, link) &&
+        leads_to_rows(sources.plan(), link))
+      rows = std::min(rows, expect_partners(sources, link));
+  return rows;
+}
+
+bool narrows(const JoinSources& sources, const JoinPlan::Link& link) {
+  if (sources[link.to].has_rows()) return false;
+  if (sources[link.to].has_failed) return true;
+  const auto [one, all] = work_for(sources, link.to);
+  return expect_rows(sources, link.from) <= all / one;
+}
+
+// Long rows are fetched when they have passed, or before where the condition reads that much of them.
+SourceWork work_for(const JoinSources& sources, uint32_t number) {
+  const JoinSource& source = sources[number];
+  if (!sources.is_table(number)) return {kRowsPerLookup, source.all_rows};
+  Txn& txn = sources.queries().txn;
+  const TableRead& read = *sources.plan().sources[number].read;
+  if (const uint64_t test = work_to_test(txn, read); test != 0)
+    return {kRowsPerLookup + test, source.all_rows * (1 + test)};
+  const uint64_t fetch = work_to_fetch(txn, read.decoded());
+  return {kRowsPerLookup + fetch, source.all_rows + source.passing_rows * fetch};
+}
+
+uint64_t expect_joined(const JoinSources& sources, uint32_t source) {
+  uint64_t rows = sources[source].passing_rows;
+  for (const JoinPlan::Link& link : sources.plan().links)
+    if (link.to == source && sources.is_table(source) && leads_to_rows(sources.plan(), link))
+      rows = std::min(rows, expect_partners(sources, link));
+  return rows;
+}
+
+uint64_t expect_join_work(const JoinSources& sources) {
+  const JoinPlan& plan = sources.plan();
+  uint64_t work = 0;
+  for (uint32_t source = 0; source < sources.size(); ++source) {
+    const auto [one, all] = work_for(sources, source);
+    work += plan.sources[source].kind == JoinItem::Lateral
+                ? sources[plan.first_rows->source].passing_rows * kRowsPerSearch
+                : std::min(expect_joined(sources, source) * one, all);
+  }
+  return work;
+}
+
+uint64_t estimate_entries(const QueryContext& queries, const JoinPlan& plan, uint64_t limit) {
+  std::vector<uint64_t> all, read;
+  for (const JoinPlan::Source& source : plan.sources) {
+    all.push_back(source.table != nullptr ? queries.txn.open_tree(source.table->name).entries : 0);
+    read.push_back(source.table != nullptr
+                       ? estimate_read(queries.txn, *source.read, queries.context, UINT64_MAX)
+                       : UINT64_MAX);
+  }
+  if (plan.first_rows && plan.first_rows->read != nullptr) {
+    uint64_t& first = read[plan.first_rows->source];
+    first = std::min(first, estimate_read(queries.txn, *plan.first_rows->read, queries.context, limit));
+  }
+  // From the rows of one table, keys lead on to those of others.
+  for (size_t round = 0; round < plan.links.size(); ++round)
+    for (const JoinPlan::Link& link : plan.links)
+      if (plan.sources[link.to].table != nullptr && read[link.from] < UINT64_MAX &&
+          leads_to_rows(plan, link)) {
+        const uint64_t partners = all[link.to] / std::max<uint64_t>(all[link.from], 1) + 1;
+        read[link.to] = std::min(read[link.to], read[link.from] * partners);
+      }
+  return std::ranges::max(read);
+}
+
+}  // namespace vorlane
