@@ -1,4 +1,4 @@
-"""What the attacks share: the engine, their options, and a round for each seed until the time is over."""
+"""What the attacks share: the engine, their options, a round for each seed, and the shortest way to a difference."""
 
 import argparse, datetime, itertools, os, sys, time
 
@@ -34,3 +34,14 @@ def seeds(options):
             return
         print("seed", seed, end="\r", file=sys.stderr, flush=True)
         yield seed
+
+
+def shorten(statements, differ, seconds=60):
+    """Leaves out what they do not need to `differ`, for so many seconds at most."""
+    end, size = time.monotonic() + seconds, 2 * len(statements)
+    while size := size // 2:
+        for i in range(len(statements) - size, -1, -size):
+            fewer = statements[:i] + statements[i + size :]
+            if time.monotonic() < end and differ(fewer):
+                statements = fewer
+    return statements
