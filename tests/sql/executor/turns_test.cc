@@ -28,6 +28,7 @@ TEST(Turns, EndWhatTakesFarTooMuchWork) {
   make("person (id INTEGER PRIMARY KEY, circle TEXT)", 400, "CASE WHEN i < 5 THEN 'family' ELSE 'other' END");
   make("message (id INTEGER PRIMARY KEY, sender INTEGER, sent INTEGER, text TEXT)", 10'000,
        "CASE WHEN i < 8500 THEN i % 4 ELSE 4 + i % 396 END, i, 'Dear ' || i");
+  make("vote (id INTEGER PRIMARY KEY, kind INTEGER, points INTEGER)", 100, "i % 5, i % 9");
   connection.execute("CREATE INDEX by_project ON task (project)");
   connection.execute("CREATE INDEX by_sender ON message (sender)");
   connection.execute("CREATE INDEX by_sent ON message (sent)");
@@ -37,12 +38,13 @@ TEST(Turns, EndWhatTakesFarTooMuchWork) {
     uint64_t most_work;
   } cases[] = {
       {"SELECT p.id FROM project p JOIN task t ON t.project = p.id "
-       "LEFT JOIN task n ON n.project = t.project AND n.day > t.day WHERE n.id IS NULL ORDER BY p.id DESC "
-       "LIMIT 3",
+       "LEFT JOIN task n ON n.project = t.project AND n.day > t.day "
+       "WHERE n.project IS NULL ORDER BY p.id DESC LIMIT 3",
        "639 637 635", 800'000},
       // First rows that find nearly all go on at once.
-      {"SELECT COUNT(*) FROM (SELECT m.id FROM message m LEFT JOIN message n "
-       "ON n.sender = m.sender AND n.sent > m.sent WHERE n.id IS NULL ORDER BY m.sent DESC LIMIT 397) last",
+      {"SELECT COUNT(*) FROM (SELECT m.id FROM message m "
+       "LEFT JOIN message n ON n.sender = m.sender AND n.sent > m.sent "
+       "WHERE n.sender IS NULL ORDER BY m.sent DESC LIMIT 397) last",
        "397", 3'000'000},
       {"SELECT COUNT(*) FROM project p, LATERAL (SELECT b.id FROM task a "
        "JOIN task b ON b.project = a.project AND b.id < a.id WHERE a.id = p.id LIMIT 5000) q",
@@ -57,6 +59,11 @@ TEST(Turns, EndWhatTakesFarTooMuchWork) {
       {"SELECT t.id FROM project p JOIN task t ON t.project = p.id WHERE p.id > 1 ORDER BY p.id LIMIT 20",
        "557 1197 1837 2477 3117 3757 4397 5037 5677 6317 75 715 1355 1995 2635 3275 3915 4555 5195 5835",
        200},
+      // The subquery fails in its first runs only, since the later ones find their rows in another way.
+      {"SELECT a.id FROM vote a LEFT JOIN vote b ON b.kind = a.kind AND b.points = a.id WHERE b.id IS NULL "
+       "AND EXISTS (SELECT 1 FROM vote c LEFT JOIN vote d ON d.kind = c.kind WHERE 10 / c.points < 5 "
+       "AND b.kind % 2 = c.kind % 2) LIMIT 3",
+       "", 100'000},
   };
   for (const auto& [sql, result, most_work] : cases) {
     const VisitScope scope(connection.txn());
