@@ -151,6 +151,11 @@ class SourceCounts {
   // Whether those of any order are. Else it is no use to count them.
   bool may_be_many() const noexcept { return may_be_many_; }
 
+  // Whether two of its rows tell which rows before it have no partner.
+  bool tells_by_ends(uint32_t source) const {
+    return std::ranges::any_of(plan_.sources[source].on, &JoinCondition::ends_tell);
+  }
+
   const Tie& tie(uint32_t source, uint32_t other) {
     if (ties_.empty()) find_ties();
     Tie& tie = ties_[source * size() + other];
@@ -299,6 +304,7 @@ class Route {
 
   double count_partners(uint32_t next) {
     if (joined_.bond_of(next) == Bond::Key) return 1;
+    if (rows_->tells_by_ends(next)) return 2;
     return rows_->count(next) * (rows_->may_be_many() ? find_share(next) : 1);
   }
 

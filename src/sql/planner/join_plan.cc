@@ -17,15 +17,9 @@
 namespace vorlane {
 namespace {
 
-// Whether the rows of the source tell which rows before it have no partner. So they are what is kept.
-bool tells_by_ends(const JoinPlan::Source& source) {
-  return std::ranges::count(source.on, true, &JoinCondition::ends_tell) > 0;
-}
-
 // Two sides of any join may change places.
 JoinPlan::Order choose_order(const JoinDraft& draft) {
-  if (!draft.are_safe(1, draft.count()) || (draft.count() > 2 && !draft.has_only_inner_joins()) ||
-      std::ranges::any_of(draft.plan.sources, tells_by_ends))
+  if (!draft.are_safe(1, draft.count()) || (draft.count() > 2 && !draft.has_only_inner_joins()))
     return JoinPlan::Order::Written;
   if (!draft.plan.where_may_fail && !sees_row_order(draft.select, draft.scope, draft.known, draft.supplied))
     return JoinPlan::Order::Any;

@@ -13,25 +13,30 @@ namespace {
 // To try so many takes no longer than to remember which two of them tell.
 constexpr size_t kFewRows = unless_eager(8, 2);
 
+// To find these takes as much time as to try all for so many left rows.
+constexpr size_t kTriesPerSearch = unless_eager(8, 0);
+
 }  // namespace
 
 std::optional<uint32_t> JoinEnds::find(std::span<const JoinCondition* const> conditions,
                                        const JoinStep& step) {
-  std::optional<uint32_t> column;
-  for (const JoinCondition* condition : conditions) {
-    if (side_of(condition->expr, step) == Side::Left) continue;
-    if (!condition->ends_tell) return std::nullopt;
-    const auto is_of_source = [&](uint32_t read) { return step.adds(read); };
-    column = *std::ranges::find_if(condition->columns, is_of_source) - step.first_column;
-  }
-  return column;
+  const auto compared = std::ranges::find_if(conditions, &JoinCondition::ends_tell);
+  const auto asks_for_more = [&](const JoinCondition* other) {
+    return other != *compared && side_of(other->expr, step) != Side::Left;
+  };
+  if (step.type != JoinType::Left || compared == conditions.end() ||
+      std::ranges::any_of(conditions, asks_for_more))
+    return std::nullopt;
+  const auto is_of_source = [&](uint32_t column) { return step.adds(column); };
+  return *std::ranges::find_if((*compared)->columns, is_of_source) - step.first_column;
 }
 
 std::span<const uint32_t> JoinEnds::narrow(std::span<const uint32_t> rows) {
   if (rows.size() <= kFewRows) return rows;
-  const auto [entry, is_new] = ends_.try_emplace(rows.front());
-  if (is_new) entry->second = find_ends(rows);
-  return entry->second ? *entry->second : rows;
+  Group& group = groups_[rows.front()];
+  if (++group.uses <= kTriesPerSearch) return rows;
+  if (group.uses == kTriesPerSearch + 1) group.ends = find_ends(rows);
+  return group.ends ? *group.ends : rows;
 }
 
 JoinEnds::Ends JoinEnds::find_ends(std::span<const uint32_t> rows) const {

@@ -38,11 +38,16 @@ class JoinEnds {
   // Ascending, or twice the same. None: there is a NaN, which has no place between other values.
   using Ends = std::optional<std::array<uint32_t, 2>>;
 
+  struct Group {
+    size_t uses = 0;
+    Ends ends = {};  // from so many on that it is worth while
+  };
+
   Ends find_ends(std::span<const uint32_t> rows) const;
 
   const Column values_;
   const CancelFlag* cancel_;
-  std::unordered_map<uint32_t, Ends> ends_;  // by the first row
+  std::unordered_map<uint32_t, Group> groups_;  // by the first row
 };
 
 }  // namespace vorlane
