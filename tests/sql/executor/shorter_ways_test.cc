@@ -190,8 +190,10 @@ TEST_F(ShorterWays, AreLeftWhereSourcesAreTooLargeToKeep) {
       for (const char* query :
            {"SELECT * FROM {0} x {1} {0} y ON {2}",
             "SELECT count(*), sum(x.b), max(y.b) FROM {0} x {1} {0} y ON {2} WHERE y.b > 1",
-            "SELECT x.id, y.a FROM t x JOIN t v ON v.id = x.b {1} (SELECT * FROM {0} z LIMIT 9999) y ON y.b "
-            "= x.b AND {2}",
+            "SELECT x.id, y.a FROM t x JOIN t v ON v.id = x.b "
+            "{1} (SELECT * FROM {0} z LIMIT 9999) y ON y.b = x.b AND {2}",
+            "SELECT count(*) FROM t x LEFT JOIN t y ON y.b = x.b AND y.u > x.u "
+            "WHERE y.id IS NULL AND x.id < 900",
             "SELECT x.id, (SELECT count(*) FROM {0} z WHERE z.a + z.id > x.a + 1500) FROM {0} x "
             "{1} t y ON {2} LIMIT 12",
             "SELECT count(*) FROM (SELECT id FROM t WHERE id < 5) x {1} {0} y ON y.a - x.id > 1490"}) {
@@ -329,7 +331,7 @@ TEST_F(ShorterWays, ThroughTheEndsOfAGroupFindTheRowsWithoutAPartner) {
         "t x LEFT JOIN t y ON x.b > 0 AND {} FULL JOIN t z ON z.id = y.u",
         "t z JOIN t x ON x.id = z.u LEFT JOIN t y ON y.a = z.a AND {}"})
     for (const char* on : {"y.a = x.a AND y.id > x.id", "x.a >= y.a AND y.n = x.n", "y.b = x.b AND y.u < x.u",
-                           "y.a = x.a AND y.r <= x.r", "y.a = x.a AND y.n > x.n", "y.a = x.a AND y.d > x.d",
+                           "y.r <> 0 AND y.r >= x.r", "y.a = x.a AND y.n > x.n", "y.a = x.a AND y.d > x.d",
                            "y.a = x.a AND y.id <> x.id", "y.d < x.d", "y.a = x.a AND y.d < x.u",
                            "y.id = x.u AND y.a < x.a", "y.a = x.a AND y.u > x.u AND y.id < x.id",
                            "(y.a = x.a OR y.id = x.u) AND y.u > x.u", "y.b = x.b AND y.u - 1400 > x.u"})
