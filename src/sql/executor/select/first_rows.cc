@@ -77,8 +77,8 @@ bool select_from_first_rows(const OpenBlock& block, const std::optional<LeadingC
       growth = rows.begin && too_few == 0 ? std::min(growth, enough) : enough;
     }
     too_few = count;
-    if (failing <= too_few)
-      failing = UINT64_MAX;                     // it was a subquery, which now finds its rows in another way
+    // Over so many a subquery has failed, which finds its rows in another way by now.
+    if (failing <= too_few) failing = UINT64_MAX;
     if (too_few > rows.most / 2) return false;  // hardly more are left to try
     const double next = count * growth + 1;
     count = next < static_cast<double>(rows.most) ? static_cast<uint64_t>(next) : rows.most;
