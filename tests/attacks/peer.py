@@ -55,6 +55,9 @@ def find_differences(queries):
             expected = expected if isinstance(first, list) else first
         both = ask(ours, query, token), expected
         timer.cancel()
+        # Whether rows collide while they change hangs on their order, which SQLite has otherwise. Then the tables differ.
+        if isinstance(both[0], vorlanedb.IntegrityError):
+            break
         compared = {"order": list, "count": len}.get(query.known, collections.Counter)
         if None not in both:
             one, other = (compared(given) if isinstance(given, list) else "an error" for given in both)
