@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <optional>
-#include <utility>
 
 #include "sql/eval/comparison.h"
 #include "sql/planner/equalities.h"
@@ -13,11 +12,10 @@ namespace {
 // The source of which a row of NULLs alone meets the condition. Nothing: others do, too.
 std::optional<uint32_t> find_missing_source(const JoinDraft& draft, const JoinCondition& condition) {
   const auto* test = condition.expr.as<IsNullExpr>();
-  const auto* column = test != nullptr ? test->operand->as<InputRefExpr>() : nullptr;
-  if (column == nullptr) return std::nullopt;
-  const KnownColumn& known = draft.known[column->index];
+  if (test == nullptr || !test->operand->as<InputRefExpr>() || condition.columns.empty()) return std::nullopt;
+  const KnownColumn& known = draft.known[condition.columns.front()];
   if (known.table == nullptr || known.table->may_be_null(known.position)) return std::nullopt;
-  return draft.source_of[column->index];
+  return condition.sources.front();
 }
 
 // Whether the rows that the join makes of a row and its partners can be dropped there, and it is written with

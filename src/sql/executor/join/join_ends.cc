@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "base/eager.h"
 #include "sql/planner/join_keys.h"
