@@ -183,6 +183,7 @@ JsonTableColumn parse_json_table_column(Parser& parser) {
   column.exists = parser.accept(K::Exists);
   parser.expect(K::Path);
   column.path = parse_json_table_path(parser);
+  if (parser.at(K::With) && parser.origin() == TextOrigin::User) parser.refuse("JSON_TABLE WITH WRAPPER");
   // What ON EMPTY and ON ERROR ask for does not count.
   while (!parser.at(',') && !parser.at_end_of_query()) parser.skip_token();
   return column;
