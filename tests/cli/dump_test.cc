@@ -124,6 +124,7 @@ TEST_F(Dump, GivesBackRowsThatCollideInAnIndex) {
   auto txn = database->begin_write();
   save_table_schema(*txn, table);
   commit(std::move(txn));
+  connection.refresh_catalog();
 
   Output dump;
   ASSERT_TRUE(write_dump(connection, {&table.name, 1}, dump));

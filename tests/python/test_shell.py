@@ -381,6 +381,8 @@ CREATE INDEX paths ON "limit" USING GIN ("x
 CREATE INDEX near ON "limit" USING ANN (v) WITH (metric = 'cosine', filters = 'order');
 CREATE UNIQUE INDEX partial ON "x); DROP TABLE y; --" (a) WHERE a > 5;
 CREATE UNIQUE INDEX computed ON "x); DROP TABLE y; --" (a, lower(b));
+CREATE TABLE "information_schema.tables" (id INTEGER PRIMARY KEY);
+INSERT INTO "information_schema.tables" VALUES (1);
 INSERT INTO "x); DROP TABLE y; --" VALUES ('1 day', 1, 'one'), ('2 days', 1, 'two'), ('3 days', 6, 'six');
 INSERT INTO "limit" VALUES (0, 'the cats', 'Abc', '{"a":1}', '[1,2]'::VECTOR(2), TO_TSVECTOR('it''s cats'));
 """

@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <optional>
-#include <set>
 
 #include "cli/dump/definitions.h"
 #include "cli/dump/dump_literal.h"
@@ -13,6 +12,7 @@
 #include "cli/output.h"
 #include "sql/connection/connection.h"
 #include "sql/parser/quote_sql.h"
+#include "sql/schema/catalog.h"
 #include "sql/schema/system_rules.h"
 #include "sql/schema/table_schema.h"
 
@@ -46,18 +46,9 @@ bool can_be_declared(const TableColumn& column) {
   return column.data_type.tag != ValueTag::Array && column.data_type.tag != ValueTag::Null;
 }
 
-using Names = std::set<std::string, std::less<>>;
-
-Names view_names(Connection& connection) {
-  Names names;
-  connection.for_each_row("SELECT table_name FROM information_schema.tables WHERE table_type = 'VIEW'", {},
-                          [&](Row& row) { names.emplace(row[0].as_text()); });
-  return names;
-}
-
 // Why a dump of the table would not give it back.
-std::optional<std::string> find_obstacle(const TableSchema& table, const Names& views) {
-  if (views.contains(table.name)) return "a view of the same name hides its rows";
+std::optional<std::string> find_obstacle(const TableSchema& table, const Catalog& catalog) {
+  if (catalog.find_view(table.name)) return "a view of the same name hides its rows";
   for (const TableColumn& column : table.columns)
     if (!can_be_declared(column))
       return fmt::format("no table can hold the values of column '{}'", column.name);
@@ -70,14 +61,13 @@ bool may_fail(const TableSchema& table, const IndexDef& index) {
   return !index.is_current() || follows_system_rules(table, index);
 }
 
-bool write_table(Connection& connection, const std::string& name, const Names& views, Output& output,
-                 Output& after_commit) {
+bool write_table(Connection& connection, const std::string& name, Output& output, Output& after_commit) {
   const TablePtr table = connection.table_schema(name);
   if (table == nullptr) {
     write_comment(fmt::format("Error: table '{}' not found", name), output);
     return false;
   }
-  std::optional<std::string> failure = find_obstacle(*table, views);
+  std::optional<std::string> failure = find_obstacle(*table, connection.catalog());
   if (!failure) {
     output.append(create_table_sql(*table, name));
     for (const IndexDef& index : table->indexes)
@@ -95,12 +85,11 @@ bool write_table(Connection& connection, const std::string& name, const Names& v
 }  // namespace
 
 bool write_dump(Connection& connection, std::span<const std::string> table_names, Output& output) {
-  const Names views = view_names(connection);
   bool whole = true;
   Output after_commit;  // what fails within the transaction would take all tables with it
   output.append("BEGIN TRANSACTION;\n");
   for (const std::string& name : table_names) {
-    if (!write_table(connection, name, views, output, after_commit)) whole = false;
+    if (!write_table(connection, name, output, after_commit)) whole = false;
     output.flush();
     poll_interrupt();
   }
