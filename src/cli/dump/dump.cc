@@ -25,6 +25,10 @@ void write_comment(std::string text, Output& output) {
   output.print("-- {}\n", text);
 }
 
+void write_left_out(std::span<const std::string> what, Output& output) {
+  if (!what.empty()) write_comment(fmt::format("Without: {}", fmt::join(what, ", ")), output);
+}
+
 void write_rows(Connection& connection, const TableSchema& table, const std::string& name, Output& output) {
   std::vector<std::string> columns;
   for (const TableColumn& column : table.columns) columns.push_back(quote_name(column.name));
@@ -69,6 +73,7 @@ bool write_table(Connection& connection, const std::string& name, Output& output
   }
   std::optional<std::string> failure = find_obstacle(*table, connection.catalog());
   if (!failure) {
+    write_left_out(find_left_out(*table, connection.catalog()), output);
     output.append(create_table_sql(*table, name));
     for (const IndexDef& index : table->indexes)
       (may_fail(*table, index) ? after_commit : output).append(create_index_sql(*table, name, index));
@@ -97,6 +102,25 @@ bool write_dump(Connection& connection, std::span<const std::string> table_names
   output.append(after_commit.text());
   output.flush();
   return whole;
+}
+
+void name_left_out(const Connection& connection, std::optional<std::string_view> table_name, Output& output) {
+  const Catalog& catalog = connection.catalog();
+  std::vector<std::string> names;
+  const auto add_triggers = [&](std::string_view stored_name) {
+    for (const TriggerPtr& trigger : catalog.get_triggers(stored_name))
+      names.push_back("trigger " + quote_name(trigger->name));
+  };
+  if (table_name) {
+    if (const TablePtr table = catalog.find_table(*table_name)) add_triggers(table->name);
+  } else {
+    for (const auto& [name, view] : catalog.objects().views) names.push_back("view " + quote_name(name));
+    for (const auto& [name, triggers] : catalog.objects().triggers)
+      if (!is_temp_table(name)) add_triggers(name);
+  }
+  std::ranges::sort(names);
+  write_left_out(names, output);
+  output.flush();
 }
 
 }  // namespace vorlane
