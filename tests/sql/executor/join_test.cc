@@ -78,7 +78,7 @@ class Join : public testing::Test {
   }
 
   Relation load(const FromItem& item) const {
-    Relation relation = read_all(open_source(queries_, item));
+    Relation relation = read_all(open_source(queries_, {.columns = {SelectColumn()}, .from = item}));
     const std::string& qualifier = item.qualifier();
     for (SourceColumn& column : relation.columns) column.name = qualifier + "." + column.name;
     return relation;
