@@ -62,8 +62,8 @@ TEST(Turns, EndWhatTakesFarTooMuchWork) {
        200},
       // The subquery fails in its first runs only, since the later ones find their rows in another way.
       {"SELECT a.id FROM vote a LEFT JOIN vote b ON b.kind = a.kind AND b.points = a.id WHERE b.id IS NULL "
-       "AND EXISTS (SELECT 1 FROM vote c LEFT JOIN vote d ON d.kind = c.kind WHERE 10 / c.points < 5 "
-       "AND b.kind % 2 = c.kind % 2) LIMIT 3",
+       "AND EXISTS (SELECT 1 FROM vote c LEFT JOIN vote d ON d.kind = 10 / c.points "
+       "WHERE b.kind % 2 = c.kind % 2) LIMIT 3",
        "", 100'000},
   };
   for (const auto& [sql, result, most_work] : cases) {
