@@ -77,10 +77,22 @@ Source = collections.namedtuple("Source", "name table columns")
 # Rows of a table whose `column` is the `key` of the other table's rows belong to these.
 Link = collections.namedtuple("Link", "column other key")
 
+# A source as it stands in FROM, and what ties it to others: nothing, if it is the first.
+Join = collections.namedtuple("Join", "how text name tie")
+
 
 def kind_of(text):
     """The column whose values a text has. A view has `member_name` from the `name` of another table."""
     return re.findall("[a-z]+", text)[-1]
+
+
+def sources_of(condition):
+    return set(re.findall(r"(\w+)\.", condition))
+
+
+def waits_for(join, other):
+    """A LEFT JOIN stands behind all that it reads, and before all that reads it."""
+    return join != other and "LEFT JOIN" in (join.how, other.how) and other.name in sources_of(join.tie)
 
 
 class Writer:
@@ -191,37 +203,57 @@ class Writer:
 
     def make_views(self, table, columns):
         """Each can stand for its table, and has more columns or fewer rows."""
-        own, more, joins = [f"{table}.{column} AS {column}" for column in columns], [], ""
+        main, text, more = table[0], f"{table} {table[0]}", []
+        own, joins = [f"{main}.{column} AS {column}" for column in columns], [Join("JOIN", text, main, "")]
         for column, parent in self.parents[table].items():
             if parent != table and "name" in self.tables[parent]:
-                more.append(f"{column}_row.name AS {column}_name")
-                joins += f" JOIN {parent} {column}_row ON {column}_row.id = {table}.{column}"
-        views = {f"{table}_list": (own + more, f"{table}{joins}")} if joins else {}
+                name, how = f"{column}_row", self.rng.choice(["JOIN", "JOIN", "LEFT JOIN"])
+                more.append(f"{name}.name AS {column}_name")
+                joins.append(Join(how, f"{parent} {name}", name, f"{name}.id = {main}.{column}"))
+        listed, ties = self.write_joins(joins)
+        views = {f"{table}_list": (own + more, listed + " WHERE " * bool(ties) + " AND ".join(ties))} if more else {}
         for _, child, key in self.children(table)[:1]:
-            rows, sums = f"{child} WHERE {child}.{key} = {table}.id", f"SELECT {key}, COUNT(*) AS total FROM {child}"
-            count, source = self.rng.choice([
-                (f"COUNT({child}.{key})", f"{table} LEFT JOIN {rows.replace('WHERE', 'ON')} GROUP BY {table}.id"),
-                (f"(SELECT COUNT(*) FROM {rows})", table),
-                ("COALESCE(total, 0)", f"{table} LEFT JOIN ({sums} GROUP BY {key}) sums ON sums.{key} = {table}.id"),
+            sums = f"(SELECT {key}, COUNT(*) AS total FROM {child} GROUP BY {key}) sums"
+            name, value, source = self.rng.choice([
+                ("amount", f"COUNT(o.{key})", f"{text} LEFT JOIN {child} o ON o.{key} = {main}.id GROUP BY {main}.id"),
+                ("amount", "COALESCE(total, 0)", f"{text} LEFT JOIN {sums} ON sums.{key} = {main}.id"),
+                (*self.detail(Source(main, table, columns)), text),
             ])  # fmt: skip
-            views[f"{table}_sums"] = [*own, f"{count} AS {child}_amount"], source
+            views[f"{table}_sums"] = [*own, f"{value} AS {child}_{name}"], source
         for habit in self.habits(columns):
             views[f"{table}_{kind_of(habit)}"] = columns, f"{table} WHERE {habit}"
         for name, (items, source) in views.items():
-            self.views[table].append((name, [item.split()[-1] for item in items]))
-            yield f"CREATE VIEW {name} AS SELECT {', '.join(items)} FROM {source}"
+            query, names = f"SELECT {', '.join(items)} FROM {source}", [item.split()[-1] for item in items]
+            self.views[table] += [(name, names)] * 2 + [(f"({query})", names)] * (" JOIN " in source)
+            yield f"CREATE VIEW {name} AS {query}"
 
     def source(self, table):
-        """The table or a view of it, as it stands in FROM."""
+        """The table or a view of it, as it stands in FROM. The query of a view that joins may stand there itself."""
         self.aliases += 1
         alias = f"{table[0]}{self.aliases}"
-        name, columns = self.rng.choice([(table, self.tables[table])] * 3 + self.views[table])
+        name, columns = self.rng.choice([(table, self.tables[table])] * 6 + self.views[table])
         return f"{name} {alias}", Source(alias, table, columns)
 
     def tie(self, source, link):
         """Another table with the rows that belong to one of the source."""
         text, inner = self.source(link.other)
         return text, inner, f"{inner.name}.{link.key}", f"{source.name}.{link.column}"
+
+    def detail(self, source):
+        """What a list tells of the children of each row: how many there are, the greatest value, or something of the
+        newest one or of what that belongs to, as the name of its state. Gives a name for it, too."""
+        rng, (text, inner, left, right) = self.rng, self.tie(source, self.rng.choice(self.children(source.table)))
+        newest = ", ".join(f"{inner.name}.{key} DESC" for key in self.keys(inner.table))
+        parents = [Link(column, other, "id") for column, other in self.parents[inner.table].items()]
+        if rng.random() < 0.5:
+            parent, inner, *pair = self.tie(inner, rng.choice(parents))
+            text += f" JOIN {parent} ON {' = '.join(pair)}"
+        column = rng.choice([column for column in inner.columns if column not in ("body", "letter", "data")])
+        value = f"{inner.name}.{column}"
+        name, what, end = rng.choice([
+            ("amount", "COUNT(*)", ""), (column, f"MAX({value})", ""), (column, value, f" ORDER BY {newest} LIMIT 1")
+        ])  # fmt: skip
+        return name, f"(SELECT {what} FROM {text} WHERE {left} = {right}{end})"
 
     def equal(self, left, right):
         """That both are the same, in any words. Of two references to one table, either may be meant."""
@@ -238,7 +270,7 @@ class Writer:
     def join(self, table, most):
         """The table with others that belong to it, and what WHERE has to say of them."""
         rng, (text, source) = self.rng, self.source(table)
-        scope, used, texts, hows, conditions = [source], set(), [text], [], []
+        scope, used, joins = [source], set(), [Join("JOIN", text, source.name, "")]
         for _ in range(rng.randint(0, most)):
             known = rng.choice(scope)
             if links := [link for link in self.links(known.table) if (known.name, link.column) not in used]:
@@ -247,13 +279,28 @@ class Writer:
                 used |= {(known.name, link.column), (source.name, link.key)}
                 more = [pair for other in scope for pair in self.more_links(source, other) if pair != first]
                 pairs = [first] + [pair for pair in more if rng.random() < 0.3]
-                conditions.append(" AND ".join(self.equal(*pair) for pair in pairs))
-                scope, texts = [*scope, source], [*texts, text]
-                hows.append(rng.choice(["JOIN", "JOIN", "LEFT JOIN"]))
-        if "LEFT JOIN" not in hows and rng.random() < 0.2:
-            return ", ".join(rng.sample(texts, len(texts))), scope, conditions
-        joins = [f" {how} {text} ON {condition}" for how, text, condition in zip(hows, texts[1:], conditions)]
-        return texts[0] + "".join(joins), scope, []
+                tie = " AND ".join(self.equal(*pair) for pair in pairs)
+                joins.append(Join(rng.choice(["JOIN", "JOIN", "LEFT JOIN"]), text, source.name, tie))
+                scope.append(source)
+        text, ties = self.write_joins(joins)
+        return text, scope, ties
+
+    def write_joins(self, joins):
+        """What stands in FROM, and what is left for WHERE. Half stand in the order in which keys lead on, each with
+        what ties it. The others stand in any order, and what ties them at any ON that may hold it, or in WHERE."""
+        rng, text, waiting, share = self.rng, "", [*joins], 1
+        cross, ties = rng.choice([", ", " CROSS JOIN "]), [join.tie for join in joins[1:] if join.how == "JOIN"]
+        if rng.random() < 0.5:
+            waiting, share = rng.sample(joins, len(joins)), rng.choice([0, 0.5, 1])
+        while waiting:
+            join = next(join for join in waiting if not any(waits_for(join, other) for other in waiting))
+            waiting.remove(join)
+            absent, ready = {other.name for other in waiting}, [join.tie]
+            if join.how == "JOIN":
+                ready = [tie for tie in ties if not sources_of(tie) & absent and rng.random() < share]
+                ties = [tie for tie in ties if tie not in ready]
+            text += f" {join.how} {join.text} ON {' AND '.join(ready)}" if ready else f"{cross}{join.text}"
+        return text.removeprefix(cross), ties
 
     def more_links(self, source, other):
         """What joined rows may have in common beside their key, as the tenant."""
@@ -317,17 +364,15 @@ class Writer:
 
     def item(self, source):
         """A column or something that is computed, and the name by which ORDER BY may call it."""
-        rng, column, children = self.rng, self.rng.choice(source.columns), self.children(source.table)
+        rng, column = self.rng, self.rng.choice(source.columns)
         name = self.read(f"{source.name}.{column}")
-        if children and rng.random() < 0.15:
-            text, inner, left, right = self.tie(source, rng.choice(children))
-            what = rng.choice(["COUNT(*)", f"MAX({self.read(f'{inner.name}.{rng.choice(inner.columns)}')})"])
-            return "total", f"(SELECT {what} FROM {text} WHERE {left} = {right}) AS total"
+        if self.children(source.table) and rng.random() < 0.15:
+            return "total", f"{self.detail(source)[1]} AS total"
         computed = {"INTEGER": f"{name} * 2", "TEXT": f"UPPER({name})"}.get(self.type_of(name), name)
         return column, f"{rng.choice([name] * 4 + [computed])} AS {column}"
 
     def page(self, table):
-        """The first or a later page of a list or of a search, or at times all of it."""
+        """The first or a later page of a list or of a search, or at times all of it, or how many there are."""
         rng, (text, scope, conditions) = self.rng, self.join(table, 3)
         items = dict(self.item(rng.choice(scope)) for _ in range(rng.randint(1, 4)))
         main, way, is_certain = rng.choice(scope), rng.choice(["", " DESC", " DESC"]), rng.random() < 0.5
@@ -344,10 +389,10 @@ class Writer:
         keys = [f"{source.name}.{key}" for source in scope for key in self.keys(source.table)]
         order += way + "".join(f", {key}{way}" for key in keys if is_certain and key != order)
         limit = rng.choice(["10", "20", "20", "50", "20 OFFSET 20", "20 OFFSET 400"])
-        text += self.where(scope, conditions)
-        if rng.random() < 0.15 and "TS_RANK" not in order:
-            return f"SELECT {', '.join(items.values())} FROM {text}", False
-        return f"SELECT {', '.join(items.values())} FROM {text} ORDER BY {order} LIMIT {limit}", is_certain
+        query = f"SELECT {', '.join(items.values())} FROM {text}{self.where(scope, conditions)}"
+        if rng.random() < 0.2 and "TS_RANK" not in order:
+            return rng.choice([(query, False), (f"SELECT COUNT(*) FROM ({query}) q", True)])
+        return f"{query} ORDER BY {order} LIMIT {limit}", is_certain
 
     def groups(self, table):
         rng, (text, scope, conditions) = self.rng, self.join(table, 2)
