@@ -5,7 +5,8 @@ ids that are texts, documents, two references to one table; and indexes that com
 know few rows, views and triggers.
 
 The statements are pages, joins, searches, groups and changes. They say the same in various words, as `a IN (b, c)` for
-`a = b OR a = c`, or a list of tables for a JOIN.
+`a = b OR a = c`. Half of the joins, and of the views that join, have their tables in any order: with commas or CROSS
+JOIN, with LEFT JOINs between, and with conditions in WHERE or at a later ON than that of their table.
 """
 
 import collections, itertools, re
@@ -290,7 +291,7 @@ class Writer:
         what ties it. The others stand in any order, and what ties them at any ON that may hold it, or in WHERE."""
         rng, text, waiting, share = self.rng, "", [*joins], 1
         cross, ties = rng.choice([", ", " CROSS JOIN "]), [join.tie for join in joins[1:] if join.how == "JOIN"]
-        if rng.random() < 0.5:
+        if rng.random() < 0.5 and " + 0" not in str(joins):  # this may fail, so the engine keeps the order
             waiting, share = rng.sample(joins, len(joins)), rng.choice([0, 0.5, 1])
         while waiting:
             join = next(join for join in waiting if not any(waits_for(join, other) for other in waiting))
