@@ -8,6 +8,7 @@
 #include <ranges>
 #include <utility>
 
+#include "base/eager.h"
 #include "base/ordered_set.h"
 #include "sql/planner/column_condition.h"
 #include "sql/planner/equalities.h"
@@ -91,6 +92,18 @@ class JoinedSources {
   bool has(uint32_t source) const { return bonds_[source] == Bond::IsThere; }
   Bond bond_of(uint32_t source) const { return bonds_[source]; }
 
+  // Whether the written joins give the same rows when this source comes next. Which partners a LEFT JOIN
+  // finds for a row, or that it finds none, hangs on what its ON reads and on nothing else. So it may come as
+  // soon as that is there, or later; and what reads its columns waits for it.
+  bool may_add(uint32_t source) const {
+    const auto is_ready = [&](uint32_t read) {
+      return read == source || has(read) || (is_inner(type_of(source)) && is_inner(type_of(read)));
+    };
+    return std::ranges::all_of(plan_->sources[source].on, [&](const JoinCondition& condition) {
+      return std::ranges::all_of(condition.sources, is_ready);
+    });
+  }
+
   void add(uint32_t added) {
     bonds_[added] = Bond::IsThere;
     for (const JoinPlan::Source& source : plan_->sources)
@@ -103,6 +116,8 @@ class JoinedSources {
   }
 
  private:
+  JoinType type_of(uint32_t source) const { return plan_->sources[source].type; }
+
   // The only source of a condition that is missing: with it, the condition can be tested.
   void tie_last_of(const JoinCondition& condition) {
     const auto is_missing = [this](uint32_t source) { return !has(source); };
@@ -116,7 +131,7 @@ class JoinedSources {
 };
 
 // It must spare many pairs to keep the largest source, or to sort the rows back.
-constexpr double kWorthwhile = 4;
+constexpr double kWorthwhile = unless_eager(4, 1);
 
 // What a comparison leaves of all pairs, no sample tells.
 constexpr double kShareOfRange = 0.1;
@@ -137,7 +152,7 @@ class SourceCounts {
     double most_pairs = 1;
     for (uint32_t source = 0; source < size(); ++source) {
       all_rows_ += count(source);
-      most_pairs *= count(source);
+      most_pairs *= count_made(source, count(source));
     }
     may_be_many_ = are_many(most_pairs);
   }
@@ -150,6 +165,11 @@ class SourceCounts {
   bool are_many(double rows) const { return rows > kWorthwhile * all_rows_; }
   // Whether those of any order are. Else it is no use to count them.
   bool may_be_many() const noexcept { return may_be_many_; }
+
+  // What a join makes of a row that has so many partners in the source. A LEFT JOIN keeps it without one.
+  double count_made(uint32_t source, double partners) const {
+    return keeps_unmatched_left_rows(plan_.sources[source].type) ? std::max(partners, 1.0) : partners;
+  }
 
   // Whether two of its rows tell which rows before it have no partner.
   bool tells_by_ends(uint32_t source) const {
@@ -178,9 +198,10 @@ class SourceCounts {
  private:
   void find_ties() {
     ties_.resize(size_t{size()} * size());
-    for (const JoinPlan::Source& source : plan_.sources)
-      for (const JoinCondition& condition : source.on) {
-        if (condition.sources.size() != 2) continue;
+    for (uint32_t join = 1; join < size(); ++join)
+      for (const JoinCondition& condition : plan_.sources[join].on) {
+        // By `LEFT JOIN c ON a.x = b.x`, the rows of a and b do not find each other.
+        if (condition.sources.size() != 2 || condition.sources.back() != join) continue;
         const uint32_t first = condition.sources.front(), second = condition.sources.back();
         ties_[first * size() + second].conditions.push_back(&condition);
         ties_[second * size() + first].conditions.push_back(&condition);
@@ -291,7 +312,8 @@ class Route {
   uint32_t find_next() {
     std::optional<uint32_t> best;
     for (uint32_t source = 0; source < rows_->size(); ++source)
-      if (!joined_.has(source) && (!best || is_better(source, *best))) best = source;
+      if (!joined_.has(source) && joined_.may_add(source) && (!best || is_better(source, *best)))
+        best = source;
     return *best;
   }
 
@@ -305,7 +327,7 @@ class Route {
   double count_partners(uint32_t next) {
     if (joined_.bond_of(next) == Bond::Key) return 1;
     if (rows_->tells_by_ends(next)) return 2;
-    return rows_->count(next) * (rows_->may_be_many() ? find_share(next) : 1);
+    return rows_->count_made(next, rows_->count(next) * (rows_->may_be_many() ? find_share(next) : 1));
   }
 
   // Of the sources that are there, the one that leaves the fewest partners tells.
@@ -349,27 +371,40 @@ Order written_order(const JoinPlan& plan) {
   return order;
 }
 
+// Two sides of any join may change places. Among more sources, one begins that waits for no other.
+bool may_begin(const JoinPlan& plan, uint32_t source) {
+  return plan.sources.size() == 2 ||
+         (is_inner(plan.sources[source].type) && JoinedSources(plan).may_add(source));
+}
+
 // From `first`, whose rows need not be kept then, unless another one is far better.
 Route linked_route(const JoinPlan& plan, uint32_t first, SourceCounts& rows) {
   Route best(plan, rows, first);
   best.link_others(INFINITY);
   if (rows[first].is_too_large || !rows.are_many(best.pairs())) return best;
   for (uint32_t other = 0; other < rows.size(); ++other)
-    if (Route route(plan, rows, other); route.link_others(best.pairs() / kWorthwhile))
-      best = std::move(route);
+    if (may_begin(plan, other))
+      if (Route route(plan, rows, other); route.link_others(best.pairs() / kWorthwhile))
+        best = std::move(route);
   return best;
 }
 
-// Another order than the written one, where that is far better. Its rows are kept then, and sorted back.
+// Another order than the written one, where that is far better.
 std::optional<Order> find_shorter_order(const JoinPlan& plan, SourceCounts& rows) {
-  if (plan.order != JoinPlan::Order::Restored) return std::nullopt;
+  if (plan.order != JoinPlan::Order::Shorter) return std::nullopt;
   Route written(plan, rows, 0);
-  for (const uint32_t source : written_order(plan) | std::views::drop(1)) written.add(source);
-  if (!rows.are_many(written.pairs())) return std::nullopt;
+  double pairs = 0;  // without those of LEFT JOINs at the end, which no order spares
+  for (const uint32_t source : written_order(plan) | std::views::drop(1)) {
+    written.add(source);
+    if (is_inner(plan.sources[source].type)) pairs = written.pairs();
+  }
+  if (!rows.are_many(pairs)) return std::nullopt;
   const Route route = linked_route(plan, 0, rows);
-  const bool spares_pairs = kWorthwhile * (route.pairs() + route.made()) < written.pairs() &&
+  const bool spares_pairs = kWorthwhile * (route.pairs() + route.made()) < pairs &&
                             (!written.is_guessed() || !rows.are_many(route.pairs()));
-  return spares_pairs || route.unlinked() < written.unlinked() ? std::optional(route.order()) : std::nullopt;
+  // Where fewer sources meet rows that nothing ties them to, it is better, whatever the samples say.
+  const bool links_more = route.unlinked() < written.unlinked() && route.made() < pairs;
+  return spares_pairs || links_more ? std::optional(route.order()) : std::nullopt;
 }
 
 JoinType mirrored(JoinType type) noexcept {
@@ -377,18 +412,19 @@ JoinType mirrored(JoinType type) noexcept {
   return type == JoinType::Right ? JoinType::Left : type;
 }
 
-// In another order than the written one, each goes to the first step that has all its sources.
+// Each goes to the first step that has the source of its join and all that it reads. By `may_add`, those of a
+// LEFT JOIN stay there, alone: it would keep the rows that other conditions are to drop.
 void place_conditions(const JoinPlan& plan, const Order& order, std::vector<JoinStep>& steps) {
-  const bool is_as_written = std::ranges::is_sorted(order);
-  for (size_t join = 1; join < order.size(); ++join) {
-    steps[join].type = is_as_written ? plan.sources[join].type : mirrored(plan.sources[join].type);
+  for (size_t step = 1; step < order.size(); ++step)
+    steps[step].type =
+        order[step] > 0 ? plan.sources[order[step]].type : mirrored(plan.sources[order.front()].type);
+  for (uint32_t join = 1; join < order.size(); ++join)
     for (const JoinCondition& condition : plan.sources[join].on) {
-      size_t step = is_as_written ? join : order.size() - 1;
-      while (!is_as_written && step > 1 && !std::ranges::binary_search(condition.sources, order[step]))
+      size_t step = order.size() - 1;
+      while (step > 1 && order[step] != join && !std::ranges::binary_search(condition.sources, order[step]))
         --step;
       steps[step].conditions.push_back(&condition);
     }
-  }
 }
 
 // Where a.x = b.x AND b.x = c.x AND a.x = c.x, one of the last two is enough.
@@ -430,7 +466,7 @@ std::vector<JoinStep> arrange_steps(const JoinPlan& plan, uint32_t first, std::s
   const Order order = shorter                              ? *shorter
                       : plan.order == JoinPlan::Order::Any ? linked_route(plan, first, counts).order()
                                                            : written_order(plan);
-  const auto numbers = static_cast<uint32_t>(shorter ? order.size() : 0);
+  const auto numbers = static_cast<uint32_t>(shorter && plan.restores_order ? order.size() : 0);
   std::vector<JoinStep> steps;
   steps.reserve(order.size());
   for (const uint32_t number : order) {

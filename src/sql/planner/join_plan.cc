@@ -17,13 +17,18 @@
 namespace vorlane {
 namespace {
 
-// Two sides of any join may change places.
-JoinPlan::Order choose_order(const JoinDraft& draft) {
-  if (!draft.are_safe(1, draft.count()) || (draft.count() > 2 && !draft.has_only_inner_joins()))
-    return JoinPlan::Order::Written;
-  if (!draft.plan.where_may_fail && !sees_row_order(draft.select, draft.scope, draft.known, draft.supplied))
-    return JoinPlan::Order::Any;
-  return may_multiply(draft.plan) ? JoinPlan::Order::Restored : JoinPlan::Order::Written;
+// Two sides of any join may change places. Of more, a RIGHT or FULL JOIN keeps its place.
+void choose_order(JoinDraft& draft) {
+  const bool has_two_sources = draft.count() == 2;
+  if (!draft.are_safe(1, draft.count()) || (!has_two_sources && !draft.passes_down(draft.count() - 1, 0)))
+    return;
+  const bool is_seen =
+      draft.plan.where_may_fail || sees_row_order(draft.select, draft.scope, draft.known, draft.supplied);
+  if (!is_seen && (has_two_sources || draft.has_only_inner_joins()))
+    draft.plan.order = JoinPlan::Order::Any;
+  else if (may_multiply(draft.plan))
+    draft.plan.order = JoinPlan::Order::Shorter;
+  draft.plan.restores_order = is_seen;
 }
 
 void plan_reads(JoinPlan& plan, SuppliedRows supplied) {
@@ -50,7 +55,7 @@ JoinPlan plan_join(const SelectStmt& select, std::vector<JoinItem> items, const 
     plan.where = select.where_clause;
   add_links(draft);
   pass_constants_on(draft);
-  plan.order = choose_order(draft);
+  choose_order(draft);
   drop_needless_links(draft);
   plan.result_may_fail = result_may_fail(draft);
   plan.first_rows = find_first_rows(draft);

@@ -100,9 +100,9 @@ struct JoinPlan {
   };
 
   enum class Order : uint8_t {
-    Written,   // the sources are joined as the text has them
-    Any,       // nobody can tell in which order they are
-    Restored,  // a run may find another order far better, and sort the rows back
+    Written,  // the sources are joined as the text has them
+    Any,      // nobody can tell in which order they are
+    Shorter,  // a run may find another order far better
   };
 
   std::vector<Source> sources;
@@ -111,6 +111,7 @@ struct JoinPlan {
   std::vector<EitherLink> either_links;
   std::vector<Bound> bounds;
   Order order = Order::Written;
+  bool restores_order = false;  // the rows of a shorter one are sorted back, since somebody can tell
   // Where the first rows of the block are what the joins make of the first rows of one source. Without ORDER
   // BY these are the first as they come, and the orders are empty.
   struct FirstRows {

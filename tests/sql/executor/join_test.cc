@@ -321,6 +321,58 @@ TEST_F(Join, MakesFewPairsInTheWrittenOrderWhateverThatIs) {
   } while (std::ranges::next_permutation(tables).found);
 }
 
+// As they are written, each of them makes 900 pairs and more.
+TEST_F(Join, MakesFewPairsWhereverALeftJoinStands) {
+  run("CREATE TABLE client (id INTEGER PRIMARY KEY, city INTEGER, land INTEGER)");
+  run("CREATE TABLE bill (id INTEGER PRIMARY KEY, client INTEGER, price REAL)");
+  run("CREATE TABLE reminder (id INTEGER PRIMARY KEY, bill INTEGER, day INTEGER)");
+  run("CREATE TABLE nothing (id INTEGER PRIMARY KEY)");
+  for (int i = 0; i < 30; ++i) {
+    run(fmt::format("INSERT INTO client VALUES ({0}, {0} * 7 % 45, 1)", i));
+    run(fmt::format("INSERT INTO bill VALUES ({0}, {0} * 11 % 9, 1e9 / ({0} * 37 % 61 + 1))", i));
+    run(fmt::format("INSERT INTO reminder VALUES ({0}, {0} * 13 % 25, {0} * 17 % 40)", i));
+  }
+  const std::string by_keys = "b.client = c.id AND b.id = r.bill";
+  const struct {
+    std::string from, where;
+    uint64_t most_pairs;
+  } cases[] = {
+      {"reminder r, client c, bill b LEFT JOIN client p ON p.id = r.day", by_keys, 90},
+      {"reminder r LEFT JOIN client p ON p.id = r.day, client c, bill b", by_keys, 90},
+      {"client c LEFT JOIN client p ON p.id = c.city, reminder r, bill b", by_keys, 90},
+      {"reminder r, client c LEFT JOIN client p ON p.id = r.day AND p.city > c.city, bill b", by_keys, 90},
+      // One reads the columns of another one, and so may what drops rows without a partner.
+      {"reminder r LEFT JOIN bill x ON x.id = r.day LEFT JOIN client p ON p.id = x.client, client c, bill b",
+       by_keys, 120},
+      {"reminder r LEFT JOIN reminder p ON p.bill = r.day, client c JOIN bill b ON coalesce(p.day, 7) < b.id",
+       by_keys, 120},
+      {"reminder r, client c LEFT JOIN client p ON p.id = r.day, bill b", by_keys + " AND p.id IS NULL", 90},
+      {"client c LEFT JOIN client p ON p.id = c.city, reminder r, bill b",
+       by_keys + " AND (p.id IS NULL OR b.id > p.city)", 90},
+      {"reminder r, client c LEFT JOIN reminder n ON n.bill = r.bill AND n.day > r.day, bill b",
+       by_keys + " AND n.id IS NULL", 110},
+      // No row has a partner, each has the same one, or one has all.
+      {"reminder r LEFT JOIN nothing p ON TRUE, client c, bill b", by_keys, 90},
+      {"client a LEFT JOIN nothing p ON TRUE, client c, bill b",
+       "b.id = 7 AND c.land = a.land AND coalesce(c.id, 0) = coalesce(b.id, 0)", 90},
+      {"reminder r, client c LEFT JOIN nothing p ON c.id = r.day, bill b", by_keys, 90},
+      {"client c LEFT JOIN client p ON p.id = 7, reminder r, bill b", by_keys, 90},
+      {"reminder r, client c LEFT JOIN client p ON c.id = 7, bill b", by_keys, 1000},
+      // A reminder without a client before it gets the first one behind it.
+      {"client p RIGHT JOIN reminder r ON p.city > r.day AND p.id < 3, bill b, client c",
+       "b.client = c.id AND c.id = coalesce(p.id, 1)", 2500},
+  };
+  for (const auto& [from, where, most_pairs] : cases)
+    for (const char* list : {"*", "count(*), sum(b.id)", "sum(b.price)"}) {
+      const std::string sql = fmt::format("SELECT {} FROM {} WHERE {}", list, from, where);
+      const SelectStmt select = parse(sql);
+      const std::string expected = result_of_written_joins(select);
+      const VisitScope scope(*txn_);
+      EXPECT_EQ(result(select), expected) << sql;
+      EXPECT_LE(scope.count_pairs(), most_pairs) << sql;
+    }
+}
+
 // A third of all rows have -1 for "no project". Those of two tables would make 20,000 pairs.
 TEST_F(Join, LetsNoRowsMeetThatLackTheirParent) {
   run("CREATE TABLE project (id INTEGER PRIMARY KEY)");

@@ -77,7 +77,7 @@ bool JoinReader::should_keep(uint32_t source) const {
   const auto one_helps = [&](const JoinPlan::EitherLink& links) { return helps(links.front()); };
   // Its keys may lead to a large source by way of another one.
   const auto may_help = [&](const JoinSource& other) {
-    return plan_.order == JoinPlan::Order::Restored &&
+    return plan_.order == JoinPlan::Order::Shorter &&
            sources_[0].passing_rows <= other.all_rows / kRowsPerLookup;
   };
   return source > 0 || (!sources_[0].has_failed &&
