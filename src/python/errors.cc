@@ -225,7 +225,7 @@ constexpr const char* kPartOfTime =
 constexpr const char* kPattern =
     "a ~ '^b' is TO_JSONB(a) @? '$ ? (@ like_regex \"^b\" flag \"s\")', with \\\\ for \\; for ~* the flag is "
     "\"is\", and for !~ a NOT stands before it";
-constexpr const char* kTime = "a TIME is written '13:30:00', and comes before '24:00'";
+constexpr const char* kTime = "a TIME is written '13:30:00', and ends with '24:00:00'";
 constexpr const char* kTimeOfDate = "CAST(day AS TIMESTAMP) is the moment when a day begins";
 constexpr const char* kTimeOfText = "DATETIME(x) makes a time of a text, in UTC, and also of 'now'";
 constexpr const char* kTimestamp = "a TIMESTAMP is written '2024-12-31 13:30:00' and has to exist";

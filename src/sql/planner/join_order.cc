@@ -392,13 +392,14 @@ Route linked_route(const JoinPlan& plan, uint32_t first, SourceCounts& rows) {
 // Another order than the written one, where that is far better.
 std::optional<Order> find_shorter_order(const JoinPlan& plan, SourceCounts& rows) {
   if (plan.order != JoinPlan::Order::Shorter) return std::nullopt;
+  const Order order = written_order(plan);
+  size_t end = order.size();  // without the LEFT JOINs at the end, which no order spares
+  while (end > 1 && !is_inner(plan.sources[order[end - 1]].type)) --end;
   Route written(plan, rows, 0);
-  double pairs = 0;  // without those of LEFT JOINs at the end, which no order spares
-  for (const uint32_t source : written_order(plan) | std::views::drop(1)) {
-    written.add(source);
-    if (is_inner(plan.sources[source].type)) pairs = written.pairs();
-  }
+  for (size_t i = 1; i < end; ++i) written.add(order[i]);
+  const double pairs = written.pairs();
   if (!rows.are_many(pairs)) return std::nullopt;
+  for (size_t i = end; i < order.size(); ++i) written.add(order[i]);
   const Route route = linked_route(plan, 0, rows);
   const bool spares_pairs = kWorthwhile * (route.pairs() + route.made()) < pairs &&
                             (!written.is_guessed() || !rows.are_many(route.pairs()));

@@ -51,14 +51,22 @@ std::optional<Names> find_read_names(const SelectStmt& block) {
   return names;
 }
 
+bool may_read_subquery(const QueryContext& queries, const SelectQuery& query);
+
 // Whether a column of the query may hold a subquery, or come from one that does.
 bool may_give_subquery(const QueryContext& queries, const SelectQuery& query) {
-  check_stack();
   const auto* block = query.body.as<SelectStmt>();
-  if (block == nullptr) return false;
-  if (any_child(block->columns, expr_has_subquery)) return true;
-  for (size_t source = 0; source <= block->joins.size(); ++source) {
-    const FromItem& item = from_item(*block, source);
+  return block != nullptr &&
+         (any_child(block->columns, expr_has_subquery) || may_read_subquery(queries, query));
+}
+
+// Whether a view or a derived table in its FROM does. An entry of WITH may hide a view.
+bool may_read_subquery(const QueryContext& queries, const SelectQuery& query) {
+  check_stack();
+  if (!query.ctes.empty()) return false;
+  const auto& block = *query.body.as<SelectStmt>();
+  for (size_t source = 0; source <= block.joins.size(); ++source) {
+    const FromItem& item = from_item(block, source);
     if (item.subquery && may_give_subquery(queries, item.subquery->query)) return true;
     const ViewPtr view = item.is_named() ? find_source_view(queries, item.name) : nullptr;
     if (view == nullptr) continue;
@@ -106,8 +114,12 @@ std::shared_ptr<const SelectQuery> leave_out_unread(const QueryContext& queries,
   const bool has_star = has_wildcard(*written);
   const std::optional<Names> read = find_read_names(reader);
   if (!read || (has_star && !names.empty())) return nullptr;
-  const std::vector<size_t> unread = find_unread_items(*written, names, *read);
-  if ((unread.empty() && !has_star) || !may_give_subquery(queries, query)) return nullptr;
+  std::vector<size_t> unread = find_unread_items(*written, names, *read);
+  if (unread.empty() && !has_star) return nullptr;
+  if (!may_read_subquery(queries, query)) {
+    std::erase_if(unread, [&](size_t i) { return !expr_has_subquery(written->columns[i].expr); });
+    if (unread.empty()) return nullptr;
+  }
 
   auto narrower = std::make_shared<SelectQuery>(query);
   auto& block = *narrower->body.as<SelectStmt>();
