@@ -240,10 +240,21 @@ std::optional<std::span<const uint32_t>> KeptAnswers::find() {
     return std::nullopt;
   }
   const std::span<const uint32_t> found = keys_->find(values_);
+  // Rows or groups with several keys may be one to the run.
+  if (aggregates_ ? found.size() > 1 : answer_.distinct && !have_one_key(found)) return std::nullopt;
   if (!aggregates_) return found;
-  if (found.size() > 1) return std::nullopt;  // several groups are one to the run
   const std::span<const uint32_t> answer = found.empty() ? std::span(&*for_no_rows_, 1) : found;
   return bound_ ? find_within_bound(answer) : answer;
+}
+
+// As texts, '2024-01-01' and '2024-1-1' are two keys, but both equal one DATE.
+bool KeptAnswers::have_one_key(std::span<const uint32_t> rows) const {
+  Row first, other;
+  if (!rows.empty()) keys_->rows().read_row(rows.front(), first);
+  return std::ranges::all_of(rows, [&](uint32_t row) {
+    keys_->rows().read_row(row, other);
+    return rows_equal(first, other);
+  });
 }
 
 // If any value of a run's rows compares so with the one around it, the least or the greatest of them does. A

@@ -51,6 +51,7 @@ class KeptAnswers {
 
   bool suits(const RowStream& source, const ColumnScope& scope, const JoinKeys& keys) const;
   bool make(RowStream& source, const ColumnScope& scope, JoinKeys keys, uint64_t most_rows);
+  bool have_one_key(std::span<const uint32_t> rows) const;
   std::optional<std::span<const uint32_t>> find_within_bound(std::span<const uint32_t> ends) const;
 
   const QueryContext& queries_;
