@@ -68,6 +68,7 @@ DotOutcome dump_tables(Shell& shell, CommandWords words) {
   const Streams streams = shell.command_streams();
   try {
     const bool whole = write_dump(*shell.connection, chosen_names(shell, words), streams.results);
+    name_left_out(*shell.connection, words.empty() ? std::nullopt : std::optional(words[0]), streams.results);
     return whole ? DotOutcome::Done : DotOutcome::Failed;
   } catch (const OutputError& error) {
     shell.errors_of_writing(streams).say("Error writing dump: {}\n", error.what());

@@ -209,17 +209,26 @@ bool has_foreign_placeholder(const std::string& text) {
   return text.starts_with("invalid placeholder") || text.find(", found % at") != text.npos;
 }
 
+constexpr const char* kDate =
+    "a DATE is written '2024-12-31' and has to exist; SUBSTR(x, 1, 10) takes it out of a text with a time";
+constexpr const char* kForeignKey =
+    "a foreign key goes only with its table: see \"Changing a table\" in docs/sql.md";
 constexpr const char* kInFrom = "it may stand in FROM: SELECT * FROM (...) u";
 constexpr const char* kKeys =
     "id INTEGER PRIMARY KEY DEFAULT (RANDOM()) makes keys; without the DEFAULT, each row needs a value";
+constexpr const char* kLike =
+    "INSTR(a, 'b') = 1 stands for a ~~ 'b%', and INSTR(a, 'b') > 0 for a ~~ '%b%'; LIKE ignores the case of "
+    "ASCII letters";
 constexpr const char* kMoney = "REAL has fractions, but only an INTEGER of cents keeps money exactly";
 constexpr const char* kPartOfTime =
     "EXTRACT(YEAR FROM d) is the year of a date; MONTH, DAY and HOUR go likewise";
 constexpr const char* kPattern =
     "a ~ '^b' is TO_JSONB(a) @? '$ ? (@ like_regex \"^b\" flag \"s\")', with \\\\ for \\; for ~* the flag is "
     "\"is\", and for !~ a NOT stands before it";
+constexpr const char* kTime = "a TIME is written '13:30:00', and comes before '24:00'";
 constexpr const char* kTimeOfDate = "CAST(day AS TIMESTAMP) is the moment when a day begins";
 constexpr const char* kTimeOfText = "DATETIME(x) makes a time of a text, in UTC, and also of 'now'";
+constexpr const char* kTimestamp = "a TIMESTAMP is written '2024-12-31 13:30:00' and has to exist";
 constexpr const char* kUpsert =
     "ON CONFLICT DO NOTHING, or ON CONFLICT (id) DO UPDATE SET a = excluded.a, stands behind the values";
 constexpr const char* kValuesOfGroup =
@@ -229,19 +238,30 @@ constexpr const char* kValuesOfGroup =
 // The first that fits counts. People put their own names into a note and run it: that must not change other
 // rows than what they had written.
 constexpr std::pair<std::string_view, const char*> kReplacements[] = {
+    {"column 'abort' not found",
+     "RAISE(ABORT, ...) in a trigger is an INSERT into a table with CHECK (FALSE): see \"Triggers\" in "
+     "docs/sql.md"},
     {"column 'default' not found",
      "an INSERT without the column gives it its DEFAULT; an UPDATE needs the value itself"},
+    {"invalid value: cannot cast TEXT to DATE", kDate},
+    {"invalid value: cannot cast TEXT to TIME", kTime},
+    {"invalid value: cannot cast TEXT to TIMESTAMP", kTimestamp},
+    {"parse error: sql parser error: expected DO, found WHERE*",
+     "an index with a WHERE is called by its name: ON CONFLICT ON CONSTRAINT by_email"},
     {"plan error: ON CONFLICT without target*", "DO UPDATE names the key: ON CONFLICT (id) DO UPDATE"},
     {"scalar subquery returned more than one row",
      "IN compares with several rows; for a single value, the WHERE of the subquery must find one row"},
     {"storage error: key too large*", "longer texts fit in no column with an index"},
     {"type mismatch: expected BOOLEAN, got JSON*", "doc ->> 'done' = 'true' holds where a document says so"},
     {"type mismatch: expected BOOLEAN, got TEXT*",
-     "x = 'true' makes a truth value of a text, and each side of OR needs one"},
+     "CAST(x AS BOOLEAN) makes a truth value of 'true' or 'no', and each side of OR needs one"},
+    {"type mismatch: expected DATE, got TEXT*", kDate},
     {"type mismatch: expected JSON or JSONB, got TEXT*", "x::JSONB makes a document of a text"},
     {"type mismatch: expected TEXT, got JSON*", "doc ->> 'name' gives a text of a document"},
     {"type mismatch: expected TEXT, got*", "CAST(x AS TEXT) makes a text of other values"},
+    {"type mismatch: expected TIME, got TEXT*", kTime},
     {"type mismatch: expected TIMESTAMP or DATE*", kTimeOfText},
+    {"type mismatch: expected TIMESTAMP, got TEXT*", kTimestamp},
     {"type mismatch: expected numeric, got BOOLEAN*", "CAST(x AS INTEGER) makes 1 of TRUE and 0 of FALSE"},
     {"type mismatch: expected numeric, got DATE and TIMESTAMP", kTimeOfDate},
     {"type mismatch: expected numeric, got TIMESTAMP and DATE", kTimeOfDate},
@@ -257,6 +277,9 @@ constexpr std::pair<std::string_view, const char*> kReplacements[] = {
      "JSON_AGG(DISTINCT a) FILTER (WHERE a IS NOT NULL) gathers the different values of a group"},
     {"unsupported: FETCH", "FETCH FIRST 10 ROWS ONLY is LIMIT 10"},
     {"unsupported: INSERT OR*", kUpsert},
+    {"unsupported: ORDER BY, LIMIT and OFFSET in a recursive query",
+     "they belong where the rows are read, as in FROM (SELECT * FROM s LIMIT 50) s, and a WHERE must end the "
+     "steps; for a tree depth first, see \"Refused, and what to write instead\" in docs/sql.md"},
     {"unsupported: REPLACE INTO", kUpsert},
     {"unsupported: UNION/INTERSECT/EXCEPT in subqueries", kInFrom},
     {"unsupported: UPDATE FROM",
@@ -266,10 +289,14 @@ constexpr std::pair<std::string_view, const char*> kReplacements[] = {
     {"unsupported: a subquery in a JOIN condition*",
      "for an inner JOIN, it may stand in WHERE; for LEFT JOIN, write LEFT JOIN LATERAL (SELECT ... WHERE "
      "...) b ON TRUE"},
-    {"unsupported: binary op: !~~*", "!~~ is NOT LIKE"},
+    {"unsupported: binary op: !~~", kLike},
+    {"unsupported: binary op: !~~*", "!~~* is NOT ILIKE"},
     {"unsupported: binary op: !~*", kPattern},
-    {"unsupported: binary op: ~~*", "~~ is LIKE"},
+    {"unsupported: binary op: ~~", kLike},
+    {"unsupported: binary op: ~~*", "~~* is ILIKE"},
     {"unsupported: binary op: ~*", kPattern},
+    {"unsupported: cannot drop index '*': required to enforce a foreign key*", kForeignKey},
+    {"unsupported: column '*' is indexed by '__fk_*", kForeignKey},
     {"unsupported: data type: *]",
      "a column of lists is JSONB; a list as parameter needs no type: id = ANY($1)"},
     {"unsupported: data type: BIGSERIAL", kKeys},
@@ -278,10 +305,10 @@ constexpr std::pair<std::string_view, const char*> kReplacements[] = {
     {"unsupported: data type: NUMERIC*", kMoney},
     {"unsupported: data type: SERIAL", kKeys},
     {"unsupported: data type: UUID", "TEXT holds one"},
-    {"unsupported: expression: * IS FALSE", "IS NOT DISTINCT FROM FALSE does the same"},
-    {"unsupported: expression: * IS NOT FALSE", "IS DISTINCT FROM FALSE does the same"},
-    {"unsupported: expression: * IS NOT TRUE", "IS DISTINCT FROM TRUE does the same"},
-    {"unsupported: expression: * IS TRUE", "IS NOT DISTINCT FROM TRUE does the same"},
+    {"unsupported: expression: * IS FALSE", "CAST(a AS BOOLEAN) IS NOT DISTINCT FROM FALSE does the same"},
+    {"unsupported: expression: * IS NOT FALSE", "CAST(a AS BOOLEAN) IS DISTINCT FROM FALSE does the same"},
+    {"unsupported: expression: * IS NOT TRUE", "CAST(a AS BOOLEAN) IS DISTINCT FROM TRUE does the same"},
+    {"unsupported: expression: * IS TRUE", "CAST(a AS BOOLEAN) IS NOT DISTINCT FROM TRUE does the same"},
     {"unsupported: expression: (*)",
      "(a, b) = (1, 2) is (a = 1 AND b = 2), and (a, b) <= (1, 2) is (a < 1 OR a = 1 AND b <= 2); for IN, see "
      "\"Refused, and what to write instead\" in docs/sql.md"},
@@ -290,6 +317,7 @@ constexpr std::pair<std::string_view, const char*> kReplacements[] = {
     {"unsupported: identity columns*", kKeys},
     {"unsupported: join constraint: USING*",
      "ON a.id = b.id joins the same rows; id is then a.id, and for RIGHT and FULL JOIN COALESCE(a.id, b.id)"},
+    {"unsupported: join type: OUTER JOIN", "LEFT, RIGHT or FULL stands before it"},
     {"unsupported: qualified wildcard*", "write the columns out, or * alone for those of all tables"},
     {"unsupported: scalar function: DAY", kPartOfTime},
     {"unsupported: scalar function: GROUP_CONCAT", kValuesOfGroup},
@@ -308,7 +336,10 @@ constexpr std::pair<std::string_view, const char*> kReplacements[] = {
 bool has_form(std::string_view message, std::string_view form) noexcept {
   const size_t star = form.find('*');
   if (star == form.npos) return equals_ignore_case(message, form);
-  return starts_with_ignore_case(message, form.substr(0, star)) && message.ends_with(form.substr(star + 1));
+  if (!starts_with_ignore_case(message, form.substr(0, star))) return false;
+  for (size_t end = star; end <= message.size(); ++end)
+    if (has_form(message.substr(end), form.substr(star + 1))) return true;
+  return false;
 }
 
 void note_remedy(const SqlError& error) noexcept {

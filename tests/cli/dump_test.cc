@@ -107,6 +107,32 @@ TEST_F(Dump, FailsRatherThanWriteWhatCannotBeRestored) {
   }
 }
 
+TEST_F(Dump, SaysWhatATableIsWithout) {
+  const struct {
+    std::string name, definition, kinds;
+  } cases[] = {
+      {"whole", "TABLE whole (id INTERVAL PRIMARY KEY, v INT NOT NULL, CONSTRAINT once UNIQUE (v))", ""},
+      {"a", "TABLE a (id INT PRIMARY KEY, v INT DEFAULT 1)", "defaults"},
+      {"b", "TABLE b (id INT PRIMARY KEY, v INT CHECK (v > 0))", "CHECKs"},
+      {"c", "TABLE c (id INT PRIMARY KEY, v INT, CONSTRAINT more CHECK (v > id))", "CHECKs"},
+      {"d", "TABLE d (id INT PRIMARY KEY, up INT REFERENCES d)", "foreign keys"},
+      {"e", "TABLE e (id INT PRIMARY KEY, v INT GENERATED ALWAYS AS (id + 1) VIRTUAL)",
+       "expressions of generated columns"},
+      {"f", "TABLE f (id INT PRIMARY KEY, v TEXT COLLATE NOCASE) STRICT", "collations, STRICT"},
+      {"g", "MATERIALIZED VIEW g AS SELECT 1 AS id", "query of the materialized view"},
+      {"memory_atoms_d4_cosine_enc", "TABLE memory_atoms_d4_cosine_enc (id INT PRIMARY KEY, sealed BLOB)",
+       "keys of encrypted memories"},
+  };
+  for (const auto& [name, definition, kinds] : cases) {
+    original.execute("CREATE " + definition);
+    Output dump;
+    ASSERT_TRUE(write_dump(original, {&name, 1}, dump));
+    const std::string comment = kinds.empty() ? "" : fmt::format("-- Without: {}\n", kinds);
+    const std::string beginning = fmt::format("BEGIN TRANSACTION;\n{}CREATE TABLE {} (\n", comment, name);
+    EXPECT_EQ(dump.text().substr(0, beginning.size()), beginning);
+  }
+}
+
 // Rows have come to collide in one index, and in the other they may where the clocks go otherwise.
 TEST_F(Dump, GivesBackRowsThatCollideInAnIndex) {
   const auto database = make_database();
@@ -124,6 +150,7 @@ TEST_F(Dump, GivesBackRowsThatCollideInAnIndex) {
   auto txn = database->begin_write();
   save_table_schema(*txn, table);
   commit(std::move(txn));
+  connection.refresh_catalog();
 
   Output dump;
   ASSERT_TRUE(write_dump(connection, {&table.name, 1}, dump));

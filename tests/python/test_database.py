@@ -68,6 +68,9 @@ HABITS = [
      "SELECT '[1, 2]'::JSONB @> '[1]'::JSONB", [(True,)]),
     ("INSERT INTO t VALUES (1, 'rice') ON CONFLICT DO UPDATE SET name = 'rice'", "ON CONFLICT (id) DO UPDATE",
      "INSERT INTO t VALUES (1, 'rice') ON CONFLICT (id) DO UPDATE SET name = 'rice' RETURNING *", [(1, "rice")]),
+    ("INSERT INTO t VALUES (4, 'milk') ON CONFLICT (name) WHERE id > 1 DO UPDATE SET name = 'soy'", "by its name",
+     "INSERT INTO t VALUES (4, 'milk') ON CONFLICT ON CONSTRAINT by_name DO UPDATE SET name = 'soy' RETURNING *",
+     [(2, "soy")]),
     ("INSERT OR REPLACE INTO t VALUES (1, 'rice')", "ON CONFLICT (id)",
      "INSERT INTO t VALUES (1, 'rice') ON CONFLICT (id) DO UPDATE SET name = excluded.name RETURNING *", [(1, "rice")]),
     ("REPLACE INTO t SELECT id, name FROM s", "DO NOTHING",
@@ -101,6 +104,12 @@ HABITS = [
      "SELECT NOW() - CAST(day AS TIMESTAMP) > INTERVAL '1 day' FROM s", [(True,), (None,), (True,)]),
     ("SELECT TO_CHAR(day, 'YYYY-MM') FROM s", "STRFTIME('%Y-%m', day)",
      "SELECT STRFTIME('%Y-%m', day) FROM s", [("2024-02",), (None,), ("2024-03",)]),
+    ("INSERT INTO s (id, day) VALUES (9, '2023-02-29')", "has to exist",
+     "INSERT INTO s (id, day) VALUES (9, '2023-02-28') RETURNING id", [(9,)]),
+    ("UPDATE s SET day = CAST('2023-02-28 9:30' AS DATE)", "SUBSTR(x, 1, 10)",
+     "UPDATE s SET day = CAST(SUBSTR('2023-02-28 9:30', 1, 10) AS DATE) WHERE id = 1 RETURNING id", [(1,)]),
+    ("SELECT CAST('28.02.2023 9:30' AS TIMESTAMP) < NOW()", "'2024-12-31 13:30:00'",
+     "SELECT CAST('2023-02-28 9:30:00' AS TIMESTAMP) < NOW()", [(True,)]),
     ("SELECT SUM(name = 'milk') FROM t", "CAST(x AS INTEGER)",
      "SELECT SUM(CAST(name = 'milk' AS INTEGER)) FROM t", [(1,)]),
     ("SELECT '[\"a\"]'::JSONB -> 0 LIKE 'a%'", "->>",
@@ -116,7 +125,11 @@ HABITS = [
     ("SELECT id FROM s WHERE name !~ '^r\\w'", "for !~ a NOT",
      """SELECT id FROM s WHERE NOT TO_JSONB(name) @? '$ ? (@ like_regex "^r\\\\w" flag "s")'""", [(2,), (4,)]),
     ("SELECT id FROM s WHERE (n > 5) IS NOT TRUE", "IS DISTINCT FROM TRUE",
-     "SELECT id FROM s WHERE (n > 5) IS DISTINCT FROM TRUE", [(1,), (2,)]),
+     "SELECT id FROM s WHERE CAST((n > 5) AS BOOLEAN) IS DISTINCT FROM TRUE", [(1,), (2,)]),
+    ("SELECT id FROM s WHERE n IS TRUE", "CAST(a AS BOOLEAN)",
+     "SELECT id FROM s WHERE CAST(n AS BOOLEAN) IS NOT DISTINCT FROM TRUE", [(1,), (4,)]),
+    ("SELECT id FROM t WHERE NOT name ~~ 'M%'", "INSTR(a, 'b') = 1",
+     "SELECT id FROM t WHERE NOT INSTR(name, 'M') = 1", [(1,), (2,)]),
     ("SELECT id FROM s WHERE (name, id) >= ('oats', 4)", "(a < 1 OR a = 1 AND b <= 2)",
      "SELECT id FROM s WHERE (name > 'oats' OR name = 'oats' AND id >= 4)", [(1,), (4,)]),
     ("SELECT GROUP_CONCAT(n) FROM s", "JSON_AGG(a) FILTER",
@@ -132,8 +145,19 @@ HABITS = [
      "SELECT SUM(n) OVER (ORDER BY id) FROM s", [(5,), (5,), (12,)]),
     ("SELECT id FROM s ORDER BY id FETCH FIRST 2 ROWS ONLY", "LIMIT",
      "SELECT id FROM s ORDER BY id LIMIT 2", [(1,), (2,)]),
+    ("WITH RECURSIVE c (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM c WHERE n < 9 LIMIT 5) SELECT SUM(n) FROM c",
+     "FROM (SELECT * FROM s",
+     "WITH RECURSIVE c (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM c WHERE n < 9) SELECT SUM(n) FROM "
+     "(SELECT * FROM c LIMIT 5) c", [(15,)]),
+    ("WITH RECURSIVE tree (id, level) AS (SELECT 1, 0 UNION ALL SELECT tree.id * 2 + t.id - 1, level + 1 FROM tree, t "
+     "WHERE tree.id < 8 AND t.id < 3 ORDER BY 2 DESC) SELECT id FROM tree", "depth first",
+     "WITH RECURSIVE tree (id, path) AS (SELECT 1, '' || 1 UNION ALL SELECT tree.id * 2 + t.id - 1, "
+     "path || '/' || (tree.id * 2 + t.id - 1) FROM tree, t WHERE tree.id < 8 AND t.id < 3) SELECT id FROM tree "
+     "ORDER BY path", [(id,) for id in [1, 2, 4, 8, 9, 5, 10, 11, 3, 6, 12, 13, 7, 14, 15]]),
     ("SELECT s.*, t.name FROM s JOIN t ON t.id = s.id", "write the columns out",
      "SELECT s.id, s.n, t.name FROM s JOIN t ON t.id = s.id", [(1, 5, "bread"), (2, None, "milk")]),
+    ("SELECT s.id FROM t OUTER JOIN s ON t.id = s.id", "LEFT, RIGHT or FULL",
+     "SELECT s.id FROM t RIGHT OUTER JOIN s ON t.id = s.id", [(1,), (2,), (4,)]),
     ("SELECT id FROM t RIGHT JOIN s USING (id)", "COALESCE(a.id, b.id)",
      "SELECT COALESCE(t.id, s.id) FROM t RIGHT JOIN s ON t.id = s.id", [(1,), (2,), (4,)]),
     ("SELECT t.id, b.id FROM t LEFT JOIN s b ON b.id = (SELECT MAX(id) FROM s WHERE s.id <= t.id AND n > 0)", "LATERAL",
@@ -153,6 +177,12 @@ HABITS = [
      "SELECT * FROM (SELECT 1 AS a, 'a' AS b UNION ALL SELECT 2, 'b') v", [(1, "a"), (2, "b")]),
     ("SELECT id FROM t WHERE id = (SELECT id FROM s)", "IN compares",
      "SELECT id FROM t WHERE id IN (SELECT id FROM s)", [(1,), (2,)]),
+    ("ALTER TABLE bill DROP COLUMN t", "goes only with its table",
+     "CREATE TABLE b (id INTEGER PRIMARY KEY, cents INTEGER); INSERT INTO b SELECT id, cents FROM bill; "
+     "DROP TABLE bill; ALTER TABLE b RENAME TO bill; SELECT * FROM bill", [(7, 99)]),
+    ("SELECT RAISE(ABORT, 'out of milk') FROM t", "CHECK (FALSE)",
+     "CREATE TABLE u (id INTEGER PRIMARY KEY, CONSTRAINT out_of_milk CHECK (FALSE)); "
+     "INSERT INTO u SELECT 1 FROM t WHERE id = 9 RETURNING id", []),
 ]
 
 
@@ -161,13 +191,27 @@ def test_habits_from_other_databases_are_told_what_to_write(db, refused, note, i
     db.execute_script("""
         CREATE TABLE t (id INTEGER PRIMARY KEY, name TEXT);
         INSERT INTO t VALUES (1, 'bread'), (2, 'milk'), (3, NULL);
+        CREATE UNIQUE INDEX by_name ON t (name) WHERE id > 1;
         CREATE TABLE s (id INTEGER PRIMARY KEY, name TEXT, n INTEGER, day DATE);
-        INSERT INTO s VALUES (1, 'rye', 5, '2024-02-29'), (2, 'oats', NULL, NULL), (4, 'oats', 7, '2024-03-01')
+        INSERT INTO s VALUES (1, 'rye', 5, '2024-02-29'), (2, 'oats', NULL, NULL), (4, 'oats', 7, '2024-03-01');
+        CREATE TABLE bill (id INTEGER PRIMARY KEY, t INTEGER REFERENCES t, cents INTEGER);
+        INSERT INTO bill VALUES (7, 1, 99)
     """)
     with pytest.raises(vorlanedb.VorlaneError) as error:
         db.execute(refused)
     assert note in "\n".join(error.value.__notes__)
-    assert db.query(instead).rows == rows
+    *first, last = instead.split("; ")
+    for statement in first:
+        db.execute(statement)
+    assert db.query(last).rows == rows
+
+
+def test_another_cause_of_the_same_message_gets_no_note(db):
+    db.execute_script("CREATE TABLE t (id INTEGER PRIMARY KEY, name TEXT); CREATE INDEX by_name ON t (name)")
+    for refused in ["ALTER TABLE t DROP COLUMN name", "INSERT INTO t (id (name)) VALUES (1)"]:
+        with pytest.raises(vorlanedb.VorlaneError) as error:
+            db.execute(refused)
+        assert not hasattr(error.value, "__notes__")
 
 
 def test_a_block_closes_and_lets_exceptions_through(path):

@@ -4,6 +4,9 @@ import multiprocessing
 import re
 from pathlib import Path
 
+import pytest
+from vorlanedb import IntegrityError
+
 DOCUMENTS = Path(__file__).parents[2] / "docs"
 PYTHON, SQL = ((DOCUMENTS / name).read_text(encoding="utf-8") for name in ["python.md", "sql.md"])
 
@@ -55,6 +58,8 @@ def table_examples():
 def test_sql(db):
     for script in re.findall(r"```sql\n(.*?)```", SQL, re.DOTALL):
         db.execute_script(script)
+    with pytest.raises(IntegrityError, match="CHECK constraint failed: room_is_taken"):
+        db.execute("INSERT INTO booking VALUES (3, 12, '2024-03-03', '2024-03-05')")
     promised = dict(table_examples())
     assert promised
     assert {sql: db.query(f"SELECT CAST({sql} AS TEXT)").rows[0][0] for sql in promised} == promised

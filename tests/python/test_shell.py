@@ -249,6 +249,51 @@ INSERT INTO t (id, name) VALUES (3, NULL);
 COMMIT;
 """,
     ),
+    "dump without": Case(
+        OPEN,
+        """\
+CREATE VIEW v AS SELECT * FROM t;
+CREATE VIEW "A; b" AS SELECT 1;
+CREATE TABLE u (id INTEGER PRIMARY KEY, n INTEGER DEFAULT 1);
+CREATE TEMP TABLE p (id INTEGER PRIMARY KEY);
+CREATE TRIGGER of_t AFTER DELETE ON t BEGIN DELETE FROM u; END;
+CREATE TRIGGER of_u AFTER DELETE OR UPDATE ON u BEGIN DELETE FROM t; END;
+CREATE TRIGGER of_v INSTEAD OF DELETE ON v FOR EACH ROW BEGIN DELETE FROM t; END;
+CREATE TRIGGER of_p AFTER DELETE ON p BEGIN DELETE FROM t; END;
+DELETE FROM t;
+.dump U
+.dump v
+.dump""",
+        """\
+BEGIN TRANSACTION;
+-- Without: defaults
+CREATE TABLE U (
+  id INTEGER NOT NULL,
+  n INTEGER,
+  PRIMARY KEY (id)
+);
+COMMIT;
+-- Without: trigger of_u
+BEGIN TRANSACTION;
+-- Error: table 'v' not found
+COMMIT;
+BEGIN TRANSACTION;
+CREATE TABLE t (
+  id INTEGER NOT NULL,
+  name TEXT,
+  PRIMARY KEY (id)
+);
+-- Without: defaults
+CREATE TABLE u (
+  id INTEGER NOT NULL,
+  n INTEGER,
+  PRIMARY KEY (id)
+);
+COMMIT;
+-- Without: trigger of_t, trigger of_u, trigger of_v, view "a; b", view v
+""",
+        code=1,
+    ),
     # Scripts.
     "read": Case(
         CSV,
@@ -381,8 +426,16 @@ CREATE INDEX paths ON "limit" USING GIN ("x
 CREATE INDEX near ON "limit" USING ANN (v) WITH (metric = 'cosine', filters = 'order');
 CREATE UNIQUE INDEX partial ON "x); DROP TABLE y; --" (a) WHERE a > 5;
 CREATE UNIQUE INDEX computed ON "x); DROP TABLE y; --" (a, lower(b));
+CREATE TABLE "information_schema.tables" (id INTEGER PRIMARY KEY);
+INSERT INTO "information_schema.tables" VALUES (1);
 INSERT INTO "x); DROP TABLE y; --" VALUES ('1 day', 1, 'one'), ('2 days', 1, 'two'), ('3 days', 6, 'six');
 INSERT INTO "limit" VALUES (0, 'the cats', 'Abc', '{"a":1}', '[1,2]'::VECTOR(2), TO_TSVECTOR('it''s cats'));
+CREATE VIEW "it's
+DROP TABLE ""limit"";
+.output important.txt
+/* $$" AS SELECT 1;
+CREATE TRIGGER "
+DELETE FROM ""limit"";" AFTER DELETE ON "limit" BEGIN DELETE FROM "x); DROP TABLE y; --"; END;
 """
 TEXTS = ["a\n.output important.txt\nb", " x \r\n\n-- y;\r\n", "\\'; /* \0 $$", "long words " * 1000]
 DUPLICATES = [
@@ -418,6 +471,10 @@ def test_dump_gives_back_what_was_there(tmp_path, way):
     assert run(place, OPEN, ".read dump.sql" if way == "read" else dump) == ("", "", 0)
     assert (sorted(os.listdir(place)), (place / "important.txt").read_text()) == (names, "keep")
 
+    comments = re.findall(r"^-- Without: .*\n", dump, re.MULTILINE)
+    assert len(comments) == 2
+    for comment in comments:
+        dump = dump.replace(comment, "")
     assert run(place, OPEN, ".dump") == (dump, "", 0)
     with connect(place / "n.db") as db:
         assert [db.query(sql).rows for sql in QUERIES] == answers

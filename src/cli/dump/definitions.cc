@@ -5,8 +5,10 @@
 
 #include <algorithm>
 
+#include "mem/tables/schema.h"
 #include "sql/fts/analyze.h"
 #include "sql/parser/quote_sql.h"
+#include "sql/schema/catalog.h"
 #include "sql/schema/table_schema.h"
 
 namespace vorlane {
@@ -89,6 +91,27 @@ std::string create_index_sql(const TableSchema& table, std::string_view name, co
   if (!names_collation(index)) return "";
   // The one that comes has taken the name, but knows no collations.
   return create_index_sql(table, name, index, "__collated" + index.name);
+}
+
+std::vector<std::string> find_left_out(const TableSchema& table, const Catalog& catalog) {
+  bool has_defaults = false, has_checks = !table.check_constraints.empty();
+  bool computes = false, collates = false;
+  for (const TableColumn& column : table.columns) {
+    has_defaults |= column.default_value.has_value();
+    has_checks |= column.check.has_value();
+    computes |= column.generated.has_value();
+    collates |= !collate_clause(column.collation).empty();
+  }
+  std::vector<std::string> kinds;
+  if (has_defaults) kinds.emplace_back("defaults");
+  if (has_checks) kinds.emplace_back("CHECKs");
+  if (!table.foreign_keys.empty()) kinds.emplace_back("foreign keys");
+  if (computes) kinds.emplace_back("expressions of generated columns");
+  if (collates) kinds.emplace_back("collations");
+  if (table.strict) kinds.emplace_back("STRICT");
+  if (catalog.find_matview(table.name)) kinds.emplace_back("query of the materialized view");
+  if (is_encrypted_atom_table(table.name)) kinds.emplace_back("keys of encrypted memories");
+  return kinds;
 }
 
 }  // namespace vorlane

@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <optional>
-#include <set>
 
 #include "cli/dump/definitions.h"
 #include "cli/dump/dump_literal.h"
@@ -13,6 +12,7 @@
 #include "cli/output.h"
 #include "sql/connection/connection.h"
 #include "sql/parser/quote_sql.h"
+#include "sql/schema/catalog.h"
 #include "sql/schema/system_rules.h"
 #include "sql/schema/table_schema.h"
 
@@ -23,6 +23,10 @@ namespace {
 void write_comment(std::string text, Output& output) {
   std::ranges::replace_if(text, [](char c) { return c == '\n' || c == '\r'; }, ' ');
   output.print("-- {}\n", text);
+}
+
+void write_left_out(std::span<const std::string> what, Output& output) {
+  if (!what.empty()) write_comment(fmt::format("Without: {}", fmt::join(what, ", ")), output);
 }
 
 void write_rows(Connection& connection, const TableSchema& table, const std::string& name, Output& output) {
@@ -46,18 +50,9 @@ bool can_be_declared(const TableColumn& column) {
   return column.data_type.tag != ValueTag::Array && column.data_type.tag != ValueTag::Null;
 }
 
-using Names = std::set<std::string, std::less<>>;
-
-Names view_names(Connection& connection) {
-  Names names;
-  connection.for_each_row("SELECT table_name FROM information_schema.tables WHERE table_type = 'VIEW'", {},
-                          [&](Row& row) { names.emplace(row[0].as_text()); });
-  return names;
-}
-
 // Why a dump of the table would not give it back.
-std::optional<std::string> find_obstacle(const TableSchema& table, const Names& views) {
-  if (views.contains(table.name)) return "a view of the same name hides its rows";
+std::optional<std::string> find_obstacle(const TableSchema& table, const Catalog& catalog) {
+  if (catalog.find_view(table.name)) return "a view of the same name hides its rows";
   for (const TableColumn& column : table.columns)
     if (!can_be_declared(column))
       return fmt::format("no table can hold the values of column '{}'", column.name);
@@ -70,15 +65,15 @@ bool may_fail(const TableSchema& table, const IndexDef& index) {
   return !index.is_current() || follows_system_rules(table, index);
 }
 
-bool write_table(Connection& connection, const std::string& name, const Names& views, Output& output,
-                 Output& after_commit) {
+bool write_table(Connection& connection, const std::string& name, Output& output, Output& after_commit) {
   const TablePtr table = connection.table_schema(name);
   if (table == nullptr) {
     write_comment(fmt::format("Error: table '{}' not found", name), output);
     return false;
   }
-  std::optional<std::string> failure = find_obstacle(*table, views);
+  std::optional<std::string> failure = find_obstacle(*table, connection.catalog());
   if (!failure) {
+    write_left_out(find_left_out(*table, connection.catalog()), output);
     output.append(create_table_sql(*table, name));
     for (const IndexDef& index : table->indexes)
       (may_fail(*table, index) ? after_commit : output).append(create_index_sql(*table, name, index));
@@ -95,12 +90,11 @@ bool write_table(Connection& connection, const std::string& name, const Names& v
 }  // namespace
 
 bool write_dump(Connection& connection, std::span<const std::string> table_names, Output& output) {
-  const Names views = view_names(connection);
   bool whole = true;
   Output after_commit;  // what fails within the transaction would take all tables with it
   output.append("BEGIN TRANSACTION;\n");
   for (const std::string& name : table_names) {
-    if (!write_table(connection, name, views, output, after_commit)) whole = false;
+    if (!write_table(connection, name, output, after_commit)) whole = false;
     output.flush();
     poll_interrupt();
   }
@@ -108,6 +102,25 @@ bool write_dump(Connection& connection, std::span<const std::string> table_names
   output.append(after_commit.text());
   output.flush();
   return whole;
+}
+
+void name_left_out(const Connection& connection, std::optional<std::string_view> table_name, Output& output) {
+  const Catalog& catalog = connection.catalog();
+  std::vector<std::string> names;
+  const auto add_triggers = [&](std::string_view stored_name) {
+    for (const TriggerPtr& trigger : catalog.get_triggers(stored_name))
+      names.push_back("trigger " + quote_name(trigger->name));
+  };
+  if (table_name) {
+    if (const TablePtr table = catalog.find_table(*table_name)) add_triggers(table->name);
+  } else {
+    for (const auto& [name, view] : catalog.objects().views) names.push_back("view " + quote_name(name));
+    for (const auto& [name, triggers] : catalog.objects().triggers)
+      if (!is_temp_table(name)) add_triggers(name);
+  }
+  std::ranges::sort(names);
+  write_left_out(names, output);
+  output.flush();
 }
 
 }  // namespace vorlane

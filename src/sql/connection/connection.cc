@@ -137,6 +137,8 @@ std::vector<std::string> Connection::tables() const {
 
 TablePtr Connection::table_schema(std::string_view name) const { return session_->catalog.find_table(name); }
 
+const Catalog& Connection::catalog() const noexcept { return session_->catalog; }
+
 std::optional<AnnCacheStatus> Connection::ann_cache_status(std::string_view table, std::string_view column) {
   refresh_catalog();
   return enter([&] { return vorlane::ann_cache_status(*session_, table, column); });

@@ -14,6 +14,7 @@
 
 namespace vorlane {
 
+class Catalog;
 class DatabaseCore;
 class ReadBudget;
 class Txn;
@@ -84,6 +85,7 @@ class Connection {
   void refresh_catalog();
   std::vector<std::string> tables() const;
   std::shared_ptr<const TableSchema> table_schema(std::string_view name) const;  // null when there is none
+  const Catalog& catalog() const noexcept;
 
   // Nothing until a query has used an ANN index of the column, and again from each commit that does more to
   // the table than append rows to the next such query.

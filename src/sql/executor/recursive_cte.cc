@@ -1,6 +1,5 @@
 #include "sql/executor/recursive_cte.h"
 
-#include <algorithm>
 #include <optional>
 #include <utility>
 
@@ -11,7 +10,6 @@
 #include "sql/tree/count_readers.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
-#include "sql/value/check_stack.h"
 #include "sql/value/key_table.h"
 #include "sql/value/sql_error.h"
 
@@ -19,20 +17,6 @@ namespace vorlane {
 namespace {
 
 constexpr uint64_t kMaxSteps = 10'000;  // the last of them may add no rows
-
-bool has_source(const SelectStmt& block, std::string_view name) {
-  return names_source(block.from, name) || std::ranges::any_of(block.joins, [&](const JoinClause& join) {
-           return names_source(join.source, name);
-         });
-}
-
-bool reads_source(const SelectBody& body, std::string_view name) {
-  check_stack();
-  if (const auto* compound = body.as<CompoundSelect>())
-    return reads_source(compound->left, name) || reads_source(compound->right, name);
-  const auto* block = body.as<SelectStmt>();
-  return block != nullptr && has_source(*block, name);
-}
 
 // The steps of a recursive entry, which add their rows to its result. All that it is given outlives it.
 class Recursion {
@@ -101,8 +85,6 @@ class Recursion {
 };
 
 }  // namespace
-
-bool cte_references_self(const CteDefinition& cte) { return reads_source(cte.body, cte.name); }
 
 void rename_columns(Relation& relation, const CteDefinition& cte) {
   if (cte.column_aliases.empty()) return;

@@ -5,9 +5,6 @@
 
 namespace vorlane {
 
-// Whether a query's body reads a source of its own name.
-bool cte_references_self(const CteDefinition& cte);
-
 // The rows of the left side of its UNION, and then of the right side over and over, each time with the rows
 // that the last time has added under the entry's name, until no new row comes. At most 9,999 times may add
 // rows.

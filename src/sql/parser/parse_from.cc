@@ -183,6 +183,7 @@ JsonTableColumn parse_json_table_column(Parser& parser) {
   column.exists = parser.accept(K::Exists);
   parser.expect(K::Path);
   column.path = parse_json_table_path(parser);
+  if (parser.at(K::With) && parser.origin() == TextOrigin::User) parser.refuse("JSON_TABLE WITH WRAPPER");
   // What ON EMPTY and ON ERROR ask for does not count.
   while (!parser.at(',') && !parser.at_end_of_query()) parser.skip_token();
   return column;
@@ -264,8 +265,13 @@ JoinType parse_join_type(Parser& parser) {
     type = JoinType::FullOuter;
   else
     parser.accept(K::Inner);
-  parser.accept(K::Outer);
-  if (parser.accept(K::Join)) return type;
+  // OUTER alone was once read as INNER, and still is in what the engine keeps.
+  const bool is_inner = type == JoinType::Inner || type == JoinType::Cross;
+  const bool lacks_side = parser.accept(K::Outer) && is_inner && parser.origin() == TextOrigin::User;
+  if (parser.accept(K::Join)) {
+    if (lacks_side) parser.refuse("join type: ", begin);
+    return type;
+  }
 
   const bool has_join = parser.accept(K::Semi) || parser.accept(K::Anti) || parser.accept(K::Asof);
   if (has_join || (!parser.accept(K::Apply) && !parser.accept(K::StraightJoin))) parser.expect(K::Join);

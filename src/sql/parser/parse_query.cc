@@ -13,6 +13,7 @@
 #include "sql/parser/parse_from.h"
 #include "sql/parser/parse_type.h"
 #include "sql/tree/expr_traits.h"
+#include "sql/tree/statement_traits.h"
 
 namespace vorlane {
 namespace {
@@ -44,6 +45,15 @@ CteDefinition parse_cte(Parser& parser) {
   }
   cte.body = std::move(query.body);
   return cte;
+}
+
+// The rows of an entry that reads itself come step by step, and can be sorted and counted only behind it.
+// What the engine keeps, as in the views of an older file, still gives them all.
+void check_recursive_cte(Parser& parser, const CteDefinition& cte) {
+  const auto* compound = cte.body.as<CompoundSelect>();
+  if (parser.origin() == TextOrigin::Engine || compound == nullptr || compound->op != SetOp::Union) return;
+  const bool has_tail = !compound->order_by.empty() || compound->limit || compound->offset;
+  if (has_tail && cte_references_self(cte)) parser.refuse("ORDER BY, LIMIT and OFFSET in a recursive query");
 }
 
 // --- The clauses of one SELECT.
@@ -468,6 +478,7 @@ void parse_with_clause(Parser& parser, SelectQuery& query) {
   std::set<std::string> names;
   do {
     query.ctes.push_back(parse_cte(parser));
+    if (query.recursive) check_recursive_cte(parser, query.ctes.back());
     const std::string& name = query.ctes.back().name;
     if (!names.insert(name).second) parser.refuse(SqlError(SqlError::DuplicateCteName, name));
   } while (parser.accept(','));

@@ -5,16 +5,26 @@
 
 #include "sql/eval/comparison.h"
 #include "sql/planner/equalities.h"
+#include "sql/planner/null_rejection.h"
 
 namespace vorlane {
 namespace {
+
+// Whether no partner has NULL there: the table allows none, or the join finds no row with it.
+bool has_value_in_partners(const JoinDraft& draft, uint32_t column) {
+  const KnownColumn& known = draft.known[column];
+  if (known.table != nullptr && !known.table->may_be_null(known.position)) return true;
+  const auto asks_for_value = [&](const JoinCondition& on) {
+    return on.is_safe && rejects_nulls(on.expr, [&](uint32_t read) { return read == column; });
+  };
+  return std::ranges::any_of(draft.plan.sources[draft.source_of[column]].on, asks_for_value);
+}
 
 // The source of which a row of NULLs alone meets the condition. Nothing: others do, too.
 std::optional<uint32_t> find_missing_source(const JoinDraft& draft, const JoinCondition& condition) {
   const auto* test = condition.expr.as<IsNullExpr>();
   if (test == nullptr || !test->operand->as<InputRefExpr>() || condition.columns.empty()) return std::nullopt;
-  const KnownColumn& known = draft.known[condition.columns.front()];
-  if (known.table == nullptr || known.table->may_be_null(known.position)) return std::nullopt;
+  if (!has_value_in_partners(draft, condition.columns.front())) return std::nullopt;
   return condition.sources.front();
 }
 

@@ -10,6 +10,7 @@
 #include "sql/eval/bind_names.h"
 #include "sql/eval/eval.h"
 #include "sql/planner/column_condition.h"
+#include "sql/planner/equalities.h"
 #include "sql/planner/fold_constants.h"
 #include "sql/planner/indexed_search.h"
 #include "sql/tree/expr_traits.h"
@@ -149,6 +150,24 @@ bool fails_for_all(Expr condition, Columns columns) {
   return find_safe_part(condition, columns) == condition;
 }
 
+// Whether something of the row must equal a value around the query, or must so in one side of an OR. It says
+// that as `with_equalities` does.
+bool has_outer_key(const Expr& condition) {
+  check_stack();
+  const auto* joined = condition.as<BinaryExpr>();
+  if (joined == nullptr) return false;
+  if (joined->op == BinOp::And || joined->op == BinOp::Or) return any_child(condition, has_outer_key);
+  const auto reads_row = [](const Expr& side) {
+    return any_expr(side, [](const Expr& node) { return node.as<InputRefExpr>() != nullptr; });
+  };
+  const auto is_key = [&](const Expr& of_row, const Expr& around) {
+    return reads_row(of_row) && !any_expr(of_row, is_outer_value) && any_expr(around, is_outer_value) &&
+           !reads_row(around);
+  };
+  return joined->op == BinOp::Eq &&
+         (is_key(*joined->left, *joined->right) || is_key(*joined->right, *joined->left));
+}
+
 bool is_truth_type(ValueTag type) noexcept { return type == ValueTag::Boolean || type == ValueTag::Integer; }
 
 }  // namespace
@@ -263,12 +282,14 @@ Expr with_safe_parts_first(Expr condition, Columns columns, const Expr* answered
     joined->right = make_box<Expr>(with_safe_parts_first(std::move(*joined->right), columns));
     return condition;
   }
-  std::vector<Expr> compared, searches, with_constants, rest;
+  std::vector<Expr> compared, searches, with_constants, with_outer_keys, rest;
+  const auto place_of = [&](const Expr& part) -> std::vector<Expr>& {
+    if (fails_for_all(part, columns)) return with_constants;
+    return has_outer_key(with_equalities(part)) ? with_outer_keys : rest;
+  };
   for (const Expr* part : split_conjuncts(condition)) {
     std::optional<Expr> safe_part = find_safe_part(*part, columns);
-    if (safe_part != *part)
-      (fails_for_all(*part, columns) ? with_constants : rest)
-          .push_back(with_safe_parts_first(*part, columns));
+    if (safe_part != *part) place_of(*part).push_back(with_safe_parts_first(*part, columns));
     if (!safe_part || (answered != nullptr && *safe_part == *answered)) continue;
     (has_search(*safe_part) ? searches : compared).push_back(*std::move(safe_part));
   }
@@ -277,6 +298,7 @@ Expr with_safe_parts_first(Expr condition, Columns columns, const Expr* answered
     guarded = guarded ? guard(std::move(part), *std::move(guarded)) : std::move(part);
   };
   if (!rest.empty()) put_first(conjoin(std::move(rest)));
+  if (!with_outer_keys.empty()) put_first(conjoin(std::move(with_outer_keys)));
   if (!with_constants.empty()) put_first(conjoin(std::move(with_constants)));
   for (Expr& search : searches | std::views::reverse) put_first(std::move(search));
   if (!compared.empty()) put_first(conjoin(std::move(compared)));

@@ -56,7 +56,8 @@ void add_conditions(std::vector<Expr> conditions, std::optional<Expr>& where);
 //                                              1 / a > 0 has a guard of its own
 //
 // Searches take longer than comparisons, so they come between the two. Behind them comes what fails for all
-// rows if for any: an index may lead to those with `id = outer.a + 1`. A safe part that is known to be true
+// rows if for any: an index may lead to those with `id = outer.a + 1`. Then comes `id + 1 = outer.a`, by
+// which the later runs of a subquery look up their rows (`KeptSource`). A safe part that is known to be true
 // may be left out: `answered`.
 Expr with_safe_parts_first(Expr condition, std::span<const KnownColumn> columns,
                            const Expr* answered = nullptr);

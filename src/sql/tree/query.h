@@ -134,6 +134,8 @@ struct SelectStmt {
   std::optional<Expr> offset;
   std::vector<Expr> group_by;
   std::optional<Expr> having;
+  // Of what a star gives, the block around reads only columns with these names. Nothing: all.
+  std::optional<std::vector<std::string>> read_of_star;
   bool operator==(const SelectStmt&) const = default;
 };
 

@@ -2,6 +2,9 @@
 
 #include <algorithm>
 
+#include "sql/tree/count_readers.h"
+#include "sql/value/check_stack.h"
+
 namespace vorlane {
 namespace {
 
@@ -40,6 +43,20 @@ StatementTraits traits(const ExplainStmt& explain) {
   return {.mutates = explain.analyze && inner.mutates, .takes_parameters = inner.takes_parameters};
 }
 
+bool has_source(const SelectStmt& block, std::string_view name) {
+  return names_source(block.from, name) || std::ranges::any_of(block.joins, [&](const JoinClause& join) {
+           return names_source(join.source, name);
+         });
+}
+
+bool reads_source(const SelectBody& body, std::string_view name) {
+  check_stack();
+  if (const auto* compound = body.as<CompoundSelect>())
+    return reads_source(compound->left, name) || reads_source(compound->right, name);
+  const auto* block = body.as<SelectStmt>();
+  return block != nullptr && has_source(*block, name);
+}
+
 }  // namespace
 
 StatementTraits traits_of(const Statement& statement) {
@@ -58,5 +75,7 @@ bool modifies_data(const SelectQuery& query) {
   return modifies_data(query.body) ||
          std::ranges::any_of(query.ctes, [](const CteDefinition& cte) { return modifies_data(cte.body); });
 }
+
+bool cte_references_self(const CteDefinition& cte) { return reads_source(cte.body, cte.name); }
 
 }  // namespace vorlane

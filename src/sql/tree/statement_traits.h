@@ -31,4 +31,7 @@ inline bool is_mutating(const Statement& statement) { return traits_of(statement
 bool modifies_data(const SelectBody& body);
 bool modifies_data(const SelectQuery& query);
 
+// Whether a block of the entry's body has a source of the entry's own name.
+bool cte_references_self(const CteDefinition& cte);
+
 }  // namespace vorlane

@@ -78,7 +78,7 @@ class Join : public testing::Test {
   }
 
   Relation load(const FromItem& item) const {
-    Relation relation = read_all(open_source(queries_, item));
+    Relation relation = read_all(open_source(queries_, {.columns = {SelectColumn()}, .from = item}));
     const std::string& qualifier = item.qualifier();
     for (SourceColumn& column : relation.columns) column.name = qualifier + "." + column.name;
     return relation;
@@ -224,7 +224,9 @@ TEST_F(Join, TriesFewPairsOutsideOfARangeOrKey) {
         "JOIN trip c ON c.id = a.id AND c.kind / 9 = b.kind / 9",
         "JOIN trip b ON a.n = b.n AND a.id BETWEEN b.id AND b.id + 5", ", trip b WHERE b.id = a.id + 1",
         "LEFT JOIN trip b ON b.n = a.n AND b.starts > a.starts WHERE b.id IS NULL",
-        "LEFT JOIN trip b ON b.n = a.n AND b.starts > a.starts WHERE b.id IS NULL AND a.id > 50"}) {
+        "LEFT JOIN trip b ON b.n = a.n AND b.starts > a.starts WHERE b.id IS NULL AND a.id > 50",
+        "LEFT JOIN trip b ON b.n = a.n AND b.starts > a.starts WHERE b.starts IS NULL",
+        "LEFT JOIN trip b ON b.n = a.n AND b.starts > a.starts WHERE b.n IS NULL"}) {
     for (const char* const list : {"a.id", "count(*)"}) {
       const VisitScope scope(*txn_);
       const SelectStmt select = parse(fmt::format("SELECT {} FROM trip a {}", list, joined));

@@ -330,12 +330,13 @@ TEST_F(ShorterWays, ThroughTheEndsOfAGroupFindTheRowsWithoutAPartner) {
        {"t x LEFT JOIN t y ON {}", "t x LEFT JOIN t y ON y.b > 0 AND {} LEFT JOIN t z ON z.id = y.a",
         "t x LEFT JOIN t y ON x.b > 0 AND {} FULL JOIN t z ON z.id = y.u",
         "t z JOIN t x ON x.id = z.u LEFT JOIN t y ON y.a = z.a AND {}"})
-    for (const char* on : {"y.a = x.a AND y.id > x.id", "x.a >= y.a AND y.n = x.n", "y.b = x.b AND y.u < x.u",
-                           "y.r <> 0 AND y.r >= x.r", "y.a = x.a AND y.n > x.n", "y.a = x.a AND y.d > x.d",
-                           "y.a = x.a AND y.id <> x.id", "y.d < x.d", "y.a = x.a AND y.d < x.u",
-                           "y.id = x.u AND y.a < x.a", "y.a = x.a AND y.u > x.u AND y.id < x.id",
-                           "(y.a = x.a OR y.id = x.u) AND y.u > x.u", "y.b = x.b AND y.u - 1400 > x.u"})
-      for (const char* where : {"y.id IS NULL", "y.u IS NULL", "y.id IS NULL AND x.b > 1"}) {
+    for (const char* on :
+         {"y.a = x.a AND y.id > x.id", "x.a >= y.a AND y.n = x.n", "y.b = x.b AND y.u < x.u",
+          "y.r <> 0 AND y.r >= x.r", "y.a = x.a AND y.n > x.n", "y.a = x.a AND y.d > x.d",
+          "y.a = x.a AND y.id <> x.id", "y.d < x.d", "y.a = x.a AND y.d < x.u", "y.id = x.u AND y.a < x.a",
+          "y.a = x.a AND y.u > x.u AND y.id < x.id", "(y.a = x.a OR y.id = x.u) AND y.u > x.u",
+          "y.b = x.b AND y.u - 1400 > x.u", "y.a IS NOT DISTINCT FROM x.a AND y.id > x.id"})
+      for (const char* where : {"y.id IS NULL", "y.u IS NULL", "y.a IS NULL", "y.id IS NULL AND x.b > 1"}) {
         constexpr auto query = "SELECT x.id, y.u, y.r FROM {} WHERE {}";
         const std::string joined = fmt::format(fmt::runtime(from), on);
         expect_same(fmt::format(query, joined, where),

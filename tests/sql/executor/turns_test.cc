@@ -37,13 +37,14 @@ TEST(Turns, EndWhatTakesFarTooMuchWork) {
     const char *sql, *result;
     uint64_t most_work;
   } cases[] = {
+      // With two comparisons, the ends of a group do not tell whether a task has a later one.
       {"SELECT p.id FROM project p JOIN task t ON t.project = p.id "
-       "LEFT JOIN task n ON n.project = t.project AND n.day > t.day "
+       "LEFT JOIN task n ON n.project = t.project AND n.day > t.day AND n.id > t.id "
        "WHERE n.project IS NULL ORDER BY p.id DESC LIMIT 3",
        "639 637 635", 800'000},
       // First rows that find nearly all go on at once.
       {"SELECT COUNT(*) FROM (SELECT m.id FROM message m "
-       "LEFT JOIN message n ON n.sender = m.sender AND n.sent > m.sent "
+       "LEFT JOIN message n ON n.sender = m.sender AND n.sent > m.sent AND n.id > m.id "
        "WHERE n.sender IS NULL ORDER BY m.sent DESC LIMIT 397) last",
        "397", 3'000'000},
       {"SELECT COUNT(*) FROM project p, LATERAL (SELECT b.id FROM task a "
@@ -61,8 +62,8 @@ TEST(Turns, EndWhatTakesFarTooMuchWork) {
        200},
       // The subquery fails in its first runs only, since the later ones find their rows in another way.
       {"SELECT a.id FROM vote a LEFT JOIN vote b ON b.kind = a.kind AND b.points = a.id WHERE b.id IS NULL "
-       "AND EXISTS (SELECT 1 FROM vote c LEFT JOIN vote d ON d.kind = c.kind WHERE 10 / c.points < 5 "
-       "AND b.kind % 2 = c.kind % 2) LIMIT 3",
+       "AND EXISTS (SELECT 1 FROM vote c LEFT JOIN vote d ON d.kind = 10 / c.points "
+       "WHERE b.kind % 2 = c.kind % 2) LIMIT 3",
        "", 100'000},
   };
   for (const auto& [sql, result, most_work] : cases) {

@@ -74,6 +74,9 @@ TEST(Parse, TrustsTheTextsOfTheEngine) {
   EXPECT_EQ(debug_text(view), "Select { columns: [new.a, s.t.b AS t.b], from: \"s.t\" }");
   EXPECT_EQ(debug_text(parse_stored_expression("a > $1")), "Gt(a, $1)");
   EXPECT_NO_THROW(parse_sql("DELETE FROM t WHERE a -> 'b'", TextOrigin::Engine));
+  EXPECT_NO_THROW(
+      parse_sql("WITH RECURSIVE n AS (SELECT 1 UNION SELECT 2 FROM n OUTER JOIN m LIMIT 3) SELECT 4",
+                TextOrigin::Engine));
   EXPECT_NO_THROW(parse_stored_expression("IIF(a -> 'b', 1, 0)"));
   EXPECT_THROW(parse_stored_expression("a > 1, 2"), SqlError);
 }

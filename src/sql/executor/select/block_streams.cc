@@ -235,7 +235,7 @@ class StreamBlock final : public RowStream {
     if (!order_by) return false;
     wanted.order_by = *std::move(order_by);
     const auto run_over_first = [&](uint64_t count, const BatchSink& result) {
-      auto first = take_first_rows(queries_, select_.from, wanted, count);
+      auto first = take_first_rows(queries_, select_, 0, wanted, count);
       if (!first) return RanOver::None;
       const RanOver ran_over = keep_telling_rows(first->rows, leading, count, queries_.cancel());
       run_over(batches_of(first->rows), result);

@@ -57,7 +57,7 @@ StreamPtr open_anew(const QueryContext& queries, const SelectStmt& select) {
     if (StreamPtr stream = select_over_stored_rows(queries, select)) return stream;
   if (StreamPtr stream = select_over_tables_of_views(queries, select)) return stream;
   if (!select.joins.empty()) return select_over_joins(queries, select);
-  return select_over_stream(queries, select, open_source(queries, select.from));
+  return select_over_stream(queries, select, open_source(queries, select));
 }
 
 }  // namespace

@@ -11,6 +11,7 @@
 #include "sql/executor/select/made_source.h"
 #include "sql/executor/sort/row_sorter.h"
 #include "sql/planner/costs.h"
+#include "sql/planner/join_plan.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -102,16 +103,16 @@ RanOver keep_telling_rows(ColumnRows& rows, const std::optional<LeadingColumn>& 
   return ran_over;
 }
 
-std::optional<Relation> take_first_rows(const QueryContext& queries, const FromItem& item,
+std::optional<Relation> take_first_rows(const QueryContext& queries, const SelectStmt& block, size_t number,
                                         WantedOutput wanted, uint64_t count, FirstRowsBy way) {
-  if (!comes_from_tables(queries, item, takes_all_rows)) return std::nullopt;
+  if (!comes_from_tables(queries, from_item(block, number), takes_all_rows)) return std::nullopt;
   wanted.limit = count;
-  StreamPtr source = open_source(queries, item);
+  StreamPtr source = open_source(queries, block, number);
   if (way == FirstRowsBy::ShortWay)
     wanted.most_entries = std::max(source->count_entries() / kRowsPerLookup, kFewEntries);
   if (!source->narrow(wanted)) {
     wanted.conditions.clear();
-    source = open_source(queries, item);
+    source = open_source(queries, block, number);
     if (!source->narrow(wanted)) return std::nullopt;
   }
   try {

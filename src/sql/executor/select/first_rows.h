@@ -50,7 +50,7 @@ RanOver keep_telling_rows(ColumnRows& rows, const std::optional<LeadingColumn>& 
 
 // So many of the first rows of an item of FROM in the wanted order. Rows that are not wanted may be among
 // them. A short way leads past few entries.
-std::optional<Relation> take_first_rows(const QueryContext& queries, const FromItem& item,
+std::optional<Relation> take_first_rows(const QueryContext& queries, const SelectStmt& block, size_t number,
                                         WantedOutput wanted, uint64_t count,
                                         FirstRowsBy way = FirstRowsBy::ShortWay);
 

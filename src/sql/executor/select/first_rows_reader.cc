@@ -124,7 +124,7 @@ RanOver FirstRowsReader::make_first_rows(uint64_t count, FirstRowsBy way) {
   const uint32_t number = plan_.first_rows->source;
   if (!sources_[number].is_to_be_made()) return RanOver::None;
   auto first = take_first_rows(
-      queries_, from_item(select_, number),
+      queries_, select_, number,
       {.conditions = sources_.find_own_conditions(number), .order_by = plan_.first_rows->order_by}, count,
       way);
   if (!first) return RanOver::None;

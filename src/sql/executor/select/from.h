@@ -6,7 +6,8 @@
 
 namespace vorlane {
 
-// The rows of an item of FROM, which is not LATERAL. Fails with `TableNotFound`.
-StreamPtr open_source(const QueryContext& queries, const FromItem& item);
+// The rows of the item of FROM with this number, which is not LATERAL. Columns that the block does not name
+// may be NULL. Fails with `TableNotFound`.
+StreamPtr open_source(const QueryContext& queries, const SelectStmt& block, size_t number = 0);
 
 }  // namespace vorlane

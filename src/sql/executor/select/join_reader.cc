@@ -39,7 +39,7 @@ bool JoinReader::keep_sources() {
                              : keep(*next, source.made.streams() ? most_kept_bytes() : SIZE_MAX);
     } catch (const SqlError&) {
       if (std::exchange(sources_[*next].has_failed, true)) throw;
-      if (!sources_.is_table(*next)) sources_[*next].open = open_source(queries_, from_item(select_, *next));
+      if (!sources_.is_table(*next)) sources_[*next].open = open_source(queries_, select_, *next);
       continue;
     }
     if (ends_join(*next)) return false;

@@ -75,8 +75,8 @@ MadeSource make_source(const QueryContext& queries, const SelectStmt& select, si
   if (read_up_to(*open, most_rows, relation->rows)) return {relation};
 
   const uint64_t least_rows = relation->rows.size();
-  const auto open_again = [&queries, &item, wanted = std::move(wanted)](std::vector<Expr> more) {
-    StreamPtr stream = open_source(queries, item);
+  const auto open_again = [&queries, &select, number, wanted = std::move(wanted)](std::vector<Expr> more) {
+    StreamPtr stream = open_source(queries, select, number);
     WantedOutput narrower = wanted;
     std::ranges::move(more, std::back_inserter(narrower.conditions));
     stream->narrow(narrower);

@@ -222,7 +222,7 @@ bool PlannedJoin::open_for(const JoinPlan& plan) {
     if (plan.sources[source].kind != JoinItem::Made || open_[source].stream != nullptr ||
         whole_[source] != nullptr)
       continue;
-    open_[source].stream = open_source(queries_, item);
+    open_[source].stream = open_source(queries_, *select_, source);
     if (!std::ranges::equal(qualified(item, open_[source].stream->columns), plan.sources[source].columns,
                             is_same_column))
       return false;
@@ -236,7 +236,7 @@ JoinItem PlannedJoin::open(size_t source, std::span<const JoinItem> before) {
   StreamPtr& stream = open_[source].stream;
   if (stream == nullptr) {
     if (auto table = find_joined_table(queries_, *select_, item)) return *std::move(table);
-    stream = open_source(queries_, item);
+    stream = open_source(queries_, *select_, source);
   }
   JoinItem made{JoinItem::Made, qualified(item, stream->columns)};
   for (const KnownColumn& column : stream->known_output()) made.types.push_back(column.type());

@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "base/cancel.h"
-#include "sql/executor/query.h"
+#include "sql/executor/select/open_for_reader.h"
 #include "sql/parser/parse.h"
 #include "sql/value/sql_error.h"
 
@@ -49,10 +49,10 @@ void ViewContext::check_depth(const ViewDef& view) const {
   if (is_too_deep()) throw SqlError(SqlError::CircularViewReference, view.name);
 }
 
-StreamPtr open_view(const QueryContext& queries, const ViewDef& view) {
+StreamPtr open_view(const QueryContext& queries, const ViewDef& view, const SelectStmt& reader) {
   const auto inside = std::make_shared<const ViewContext>(queries);
   inside->check_depth(view);
-  StreamPtr stream = open_query(inside->queries(), parsed_query(view));
+  StreamPtr stream = open_for_reader(inside->queries(), parsed_query(view), view.columns, reader);
   stream->keep_alive(inside, Lasts::Always);
   rename_first(stream->columns, view.columns);
   return stream;

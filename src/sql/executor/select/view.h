@@ -32,6 +32,7 @@ class ViewContext {
 };
 
 // The rows of a view, with the names that it gives to its columns. Views may read views, up to 32 deep.
-StreamPtr open_view(const QueryContext& queries, const ViewDef& view);
+// Columns that the reader does not name may be NULL.
+StreamPtr open_view(const QueryContext& queries, const ViewDef& view, const SelectStmt& reader);
 
 }  // namespace vorlane

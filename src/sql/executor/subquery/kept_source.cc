@@ -101,7 +101,7 @@ bool adds_no_failure(const SelectStmt& subquery, const TableSchema& table, Suppl
 // The first source, which is no table, with the columns that a name in the block can mean: its texts may take
 // more time than all the rest.
 StreamPtr open_named_columns(const QueryContext& queries, const SelectStmt& subquery) {
-  StreamPtr source = open_source(queries, subquery.from);
+  StreamPtr source = open_source(queries, subquery);
   const std::string qualifier = ascii_lower(subquery.from.qualifier());
   const ColumnScope scope = scope_of_only(source->columns, qualifier);
   std::vector<bool> is_named(source->columns.size());
@@ -124,7 +124,7 @@ StreamPtr open_named_columns(const QueryContext& queries, const SelectStmt& subq
 // How many entries of the tables behind a view or a derived table a run does not read, because keys lead it
 // to a few others. 1: it reads them, but may make only some of the rows. 0: it makes all.
 uint64_t count_spared_entries(const QueryContext& queries, const SelectStmt& subquery) {
-  const StreamPtr source = open_source(queries, subquery.from);
+  const StreamPtr source = open_source(queries, subquery);
   const ColumnScope scope = scope_of_only(source->columns, ascii_lower(subquery.from.qualifier()));
   WantedOutput wanted = find_wanted_output(subquery, scope, queries.context);
   wanted.most_entries = kFewEntries;

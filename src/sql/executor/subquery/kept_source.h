@@ -29,6 +29,7 @@ std::optional<std::vector<ColumnPosition>> find_named_columns(const SelectStmt& 
 // nothing but the rows of its day.
 //
 // The result is the one that searching would give, errors included. Where that is not sure, a run searches.
+// Only an ON that may fail can meet fewer rows than it would.
 class KeptSource {
  public:
   // Nothing is read yet. Null where keeping gains nothing, or the source is another one each time. The

@@ -21,7 +21,7 @@ Relation read_view(const QueryContext& queries, const ViewDef& view, const std::
   QueryContext reading = queries;
   // WITH has no say in what a change means by its name.
   if (queries.ctes.find(view.name) != nullptr)
-    reading.ctes.add(view.name, std::make_shared<const Relation>(read_all(open_view(queries, view))));
+    reading.ctes.add(view.name, std::make_shared<const Relation>(read_all(open_view(queries, view, select))));
   return execute_select(reading, select);
 }
 
@@ -113,7 +113,7 @@ std::vector<Row> make_new_rows(const QueryContext& queries, const Relation& old_
 
 std::vector<SourceColumn> find_view_columns(const QueryContext& queries, const ViewDef& view) {
   auto columns = find_column_names(ViewContext(queries).queries(), parsed_query(view));
-  if (!columns) return open_view(queries, view)->columns;
+  if (!columns) return open_view(queries, view, /*reader=*/{})->columns;
   rename_first(*columns, view.columns);
   return *std::move(columns);
 }

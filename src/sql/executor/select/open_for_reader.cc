@@ -1,0 +1,133 @@
+#include "sql/executor/select/open_for_reader.h"
+
+#include <algorithm>
+#include <memory>
+#include <optional>
+#include <string_view>
+#include <vector>
+
+#include "base/ascii.h"
+#include "sql/executor/query.h"
+#include "sql/executor/select/source_name.h"
+#include "sql/executor/select/view.h"
+#include "sql/planner/join_plan.h"
+#include "sql/planner/output_columns.h"
+#include "sql/tree/expr_traits.h"
+#include "sql/tree/walk.h"
+#include "sql/value/check_stack.h"
+
+namespace vorlane {
+namespace {
+
+// Of columns, from behind the last dot. Whatever a text may call a column, it ends like the column's own
+// name. So where that ending is missing, nobody reads the column.
+using Names = std::vector<std::string_view>;
+
+std::string_view end_of(std::string_view name) { return name.substr(name.rfind('.') + 1); }
+
+bool has(const Names& names, std::string_view name) {
+  return std::ranges::any_of(
+      names, [end = end_of(name)](std::string_view other) { return equals_ignore_case(other, end); });
+}
+
+// In subqueries as well: a name there can mean a column of the block around.
+template <class Node>
+void add_names(const Node& node, Names& names) {
+  any_expr(node, [&](const Expr& expr) {
+    if (const auto* column = expr.as<ColumnExpr>()) names.push_back(end_of(column->name));
+    if (const auto* column = expr.as<QualifiedColumnExpr>()) names.push_back(end_of(column->column));
+    return false;
+  });
+}
+
+// What a block reads of its sources. Nothing: all.
+std::optional<Names> find_read_names(const SelectStmt& block) {
+  if (has_wildcard(block) && !block.read_of_star) return std::nullopt;
+  Names names;
+  if (block.read_of_star) names.assign(block.read_of_star->begin(), block.read_of_star->end());
+  for_each_child(block, [&](const Expr& expr) { add_names(expr, names); });
+  for (const JoinClause& join : block.joins)
+    if (join.source.is_lateral()) add_names(join.source, names);
+  return names;
+}
+
+// Whether a column of the query may hold a subquery, or come from one that does.
+bool may_give_subquery(const QueryContext& queries, const SelectQuery& query) {
+  check_stack();
+  const auto* block = query.body.as<SelectStmt>();
+  if (block == nullptr) return false;
+  if (any_child(block->columns, expr_has_subquery)) return true;
+  for (size_t source = 0; source <= block->joins.size(); ++source) {
+    const FromItem& item = from_item(*block, source);
+    if (item.subquery && may_give_subquery(queries, item.subquery->query)) return true;
+    const ViewPtr view = item.is_named() ? find_source_view(queries, item.name) : nullptr;
+    if (view == nullptr) continue;
+    const ViewContext inside(queries);
+    inside.check_depth(*view);
+    if (may_give_subquery(inside.queries(), parsed_query(*view))) return true;
+  }
+  return false;
+}
+
+// Whether GROUP BY or ORDER BY may mean an item of the select list by its position.
+bool has_positions(const SelectStmt& block) {
+  return any_child(block.group_by, [](const Expr& key) { return key.as<LiteralExpr>() != nullptr; }) ||
+         std::ranges::any_of(block.order_by,
+                             [](const OrderByItem& item) { return item.output_ordinal.has_value(); });
+}
+
+// The items of the select list that neither the reader names nor the rest of the block.
+std::vector<size_t> find_unread_items(const SelectStmt& block, std::span<const std::string> names_outside,
+                                      const Names& read) {
+  Names read_inside;
+  add_names(block.group_by, read_inside);
+  add_names(block.having, read_inside);
+  for (const OrderByItem& item : block.order_by)
+    if (item.output_name) read_inside.push_back(end_of(*item.output_name));
+
+  std::vector<size_t> unread;
+  for (size_t i = 0; i < block.columns.size(); ++i) {
+    const SelectColumn& item = block.columns[i];
+    // An aggregate makes one row of all, even if nobody reads it.
+    if (is_wildcard(item) || expr_contains_aggregate_or_window(item.expr)) continue;
+    const std::string name = output_name(item);
+    if (!has(read, i < names_outside.size() ? names_outside[i] : name) && !has(read_inside, name))
+      unread.push_back(i);
+  }
+  return unread;
+}
+
+// Null where the query has to be opened as it is written.
+std::shared_ptr<const SelectQuery> leave_out_unread(const QueryContext& queries, const SelectQuery& query,
+                                                    std::span<const std::string> names,
+                                                    const SelectStmt& reader) {
+  const auto* written = query.body.as<SelectStmt>();
+  if (written == nullptr || written->distinct || has_positions(*written)) return nullptr;
+  const bool has_star = has_wildcard(*written);
+  const std::optional<Names> read = find_read_names(reader);
+  if (!read || (has_star && !names.empty())) return nullptr;
+  const std::vector<size_t> unread = find_unread_items(*written, names, *read);
+  if ((unread.empty() && !has_star) || !may_give_subquery(queries, query)) return nullptr;
+
+  auto narrower = std::make_shared<SelectQuery>(query);
+  auto& block = *narrower->body.as<SelectStmt>();
+  for (const size_t i : unread) {
+    block.columns[i].alias = output_name(block.columns[i]);
+    block.columns[i].expr = Expr();
+  }
+  if (has_star) block.read_of_star.emplace(read->begin(), read->end());
+  return narrower;
+}
+
+}  // namespace
+
+StreamPtr open_for_reader(const QueryContext& queries, const SelectQuery& query,
+                          std::span<const std::string> names, const SelectStmt& reader) {
+  const auto narrower = leave_out_unread(queries, query, names, reader);
+  if (narrower == nullptr) return open_query(queries, query);
+  StreamPtr stream = open_query(queries, *narrower);
+  stream->keep_alive(narrower, Lasts::Always);
+  return stream;
+}
+
+}  // namespace vorlane

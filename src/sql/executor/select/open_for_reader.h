@@ -1,0 +1,20 @@
+#pragma once
+
+#include <span>
+#include <string>
+
+#include "sql/executor/query_context.h"
+#include "sql/executor/row_stream.h"
+#include "sql/tree/query.h"
+
+namespace vorlane {
+
+// Opens a query that stands in the FROM of a block. Subqueries run only in the columns that the block names:
+//
+//   SELECT COUNT(*) FROM (SELECT id, (SELECT MAX(day) FROM bill WHERE client = c.id) AS last FROM client c) q
+//
+// has NULL in the place of `last`. `names` are those that CREATE VIEW gives to the first columns.
+StreamPtr open_for_reader(const QueryContext& queries, const SelectQuery& query,
+                          std::span<const std::string> names, const SelectStmt& reader);
+
+}  // namespace vorlane
