@@ -31,6 +31,9 @@
 namespace vorlane {
 namespace {
 
+// To join and sort a row takes as long as to read so many.
+constexpr uint64_t kReadsPerSortedRow = 4;
+
 // Takes the parts that read values around the subquery out of a condition.
 void take_compared(std::optional<Expr>& condition, std::vector<Expr>& compared) {
   if (!any_expr(condition, is_outer_value)) return;
@@ -158,7 +161,7 @@ bool KeptAnswers::prepare(uint64_t cost_of_runs) {
   if (cost_of_runs < next_try_) return true;
   next_try_ = 2 * cost_of_runs;
   const bool is_sorted = !answer_.order_by.empty();
-  if (is_sorted) cost_of_runs /= 4;  // to join and sort rows takes so much longer than to read them
+  if (is_sorted) cost_of_runs /= kReadsPerSortedRow;
   try {
     const Expr* const where = source_.where_clause ? &*source_.where_clause : nullptr;
     const uint64_t work =
@@ -207,7 +210,7 @@ bool KeptAnswers::make_sorted(RowStream& source, const ColumnScope& scope, JoinK
                               uint64_t most_rows) {
   ColumnRows rows(source.columns.size());
   bool has_all = false;
-  Turn turn(queries_.txn, 4 * most_rows);
+  Turn turn(queries_.txn, kReadsPerSortedRow * most_rows);
   turn.take([&] { has_all = read_up_to(source, most_rows, rows); });
   return has_all &&
          make(*open_made_rows({source.columns, std::move(rows)}), scope, std::move(keys), most_rows);
