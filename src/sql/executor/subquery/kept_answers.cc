@@ -12,8 +12,10 @@
 #include "sql/executor/select/block.h"
 #include "sql/executor/select/execute_select.h"
 #include "sql/executor/select/plain_filter.h"
+#include "sql/executor/select/row_window.h"
 #include "sql/executor/subquery/outer_keys.h"
 #include "sql/executor/subquery/prepared_select.h"
+#include "sql/planner/block_plan.h"
 #include "sql/planner/column_condition.h"
 #include "sql/planner/join_plan.h"
 #include "sql/planner/output_columns.h"
@@ -24,9 +26,13 @@
 #include "sql/tree/walk.h"
 #include "sql/value/compare.h"
 #include "sql/value/sql_error.h"
+#include "txn/turn.h"
 
 namespace vorlane {
 namespace {
+
+// To join and sort a row takes as long as to read so many.
+constexpr uint64_t kReadsPerSortedRow = 4;
 
 // Takes the parts that read values around the subquery out of a condition.
 void take_compared(std::optional<Expr>& condition, std::vector<Expr>& compared) {
@@ -94,20 +100,26 @@ void name_columns(Expr& expr, SelectStmt& source) {
 std::unique_ptr<KeptAnswers> KeptAnswers::plan(const QueryContext& queries, const SelectStmt& block,
                                                const Expr* node) {
   const bool aggregates = any_child(block.columns, expr_contains_aggregate);
+  const bool exists = node != nullptr && node->as<ExistsExpr>();
+  const bool sorts_joined = !block.order_by.empty() && !block.joins.empty() && !is_grouped(block) && !exists;
   if (block.from.name.empty() || queries.txn.limits.budget != nullptr || any_expr(block, is_volatile) ||
-      (aggregates && has_wildcard(block)) || !needs_rows_only(block, node, aggregates))
+      (aggregates && has_wildcard(block)) || !(sorts_joined || needs_rows_only(block, node, aggregates)))
     return nullptr;
 
   SelectStmt source{.from = block.from, .joins = block.joins, .where_clause = block.where_clause};
   std::vector<Expr> compared;
   take_compared(source.where_clause, compared);
   take_compared_of_joins(source.joins, compared);
-  const bool exists = node != nullptr && node->as<ExistsExpr>();
   const std::optional<BinOp> bound = exists ? take_bound(compared) : std::nullopt;
   if (compared.empty() || !std::ranges::all_of(compared, is_equality) || any_expr(source, is_outer_value))
     return nullptr;
 
   SelectStmt answer{.columns = block.columns, .distinct = block.distinct};
+  if (sorts_joined) {
+    answer.order_by = block.order_by;
+    answer.limit = block.limit;
+    answer.offset = block.offset;
+  }
   if (exists) {
     std::erase_if(answer.columns, is_wildcard);
     answer.distinct = false;
@@ -118,6 +130,7 @@ std::unique_ptr<KeptAnswers> KeptAnswers::plan(const QueryContext& queries, cons
       any_expr(answer, is_outer_value) || any_expr(answer, reads_more) || any_expr(compared, reads_more))
     return nullptr;
   for (SelectColumn& column : answer.columns) name_columns(column.expr, source);
+  for (OrderByItem& item : answer.order_by) name_columns(item.expr, source);
   for (Expr& condition : compared) name_columns(condition, source);
   if (source.columns.empty()) return nullptr;
   if (bound) {
@@ -147,6 +160,8 @@ KeptAnswers::KeptAnswers(const QueryContext& queries, SelectStmt source, SelectS
 bool KeptAnswers::prepare(uint64_t cost_of_runs) {
   if (cost_of_runs < next_try_) return true;
   next_try_ = 2 * cost_of_runs;
+  const bool is_sorted = !answer_.order_by.empty();
+  if (is_sorted) cost_of_runs /= kReadsPerSortedRow;
   try {
     const Expr* const where = source_.where_clause ? &*source_.where_clause : nullptr;
     const uint64_t work =
@@ -163,7 +178,9 @@ bool KeptAnswers::prepare(uint64_t cost_of_runs) {
     const Expr all = LiteralExpr{Value::boolean(true)};
     const bool reads_few = table_ != nullptr || source->count_entries() <= cost_of_runs ||
                            source->narrow({.conditions = {all}, .most_entries = cost_of_runs});
-    return !reads_few || make(*source, scope, std::move(keys), cost_of_runs);
+    if (!reads_few) return true;
+    return is_sorted ? make_sorted(*source, scope, std::move(keys), cost_of_runs)
+                     : make(*source, scope, std::move(keys), cost_of_runs);
   } catch (const SqlError&) {
     return false;  // a run finds out whether it comes to what fails
   }
@@ -188,12 +205,24 @@ bool KeptAnswers::suits(const RowStream& source, const ColumnScope& scope, const
              : !shows_order_;
 }
 
+// A run may find its first rows by few pairs, where the joins try far more. So they have one turn.
+bool KeptAnswers::make_sorted(RowStream& source, const ColumnScope& scope, JoinKeys keys,
+                              uint64_t most_rows) {
+  ColumnRows rows(source.columns.size());
+  bool has_all = false;
+  Turn turn(queries_.txn, kReadsPerSortedRow * most_rows);
+  turn.take([&] { has_all = read_up_to(source, most_rows, rows); });
+  return has_all &&
+         make(*open_made_rows({source.columns, std::move(rows)}), scope, std::move(keys), most_rows);
+}
+
 bool KeptAnswers::make(RowStream& source, const ColumnScope& scope, JoinKeys keys, uint64_t most_rows) {
   if (bound_) {
     keys.right.pop_back();
     keys.look_ups.front().pop_back();
   }
   SelectStmt answer = answer_;
+  answer.limit = answer.offset = std::nullopt;  // those of a run
   for (const Expr& key : keys.right) {
     answer.columns.push_back({.kind = SelectColumn::Expression, .expr = key});
     if (aggregates_) answer.group_by.push_back(key);
@@ -240,10 +269,25 @@ std::optional<std::span<const uint32_t>> KeptAnswers::find() {
     return std::nullopt;
   }
   const std::span<const uint32_t> found = keys_->find(values_);
-  if (!aggregates_) return found;
-  if (found.size() > 1) return std::nullopt;  // several groups are one to the run
+  // Rows or groups with several keys may be one to the run.
+  if (aggregates_ ? found.size() > 1 : answer_.distinct && !have_one_key(found)) return std::nullopt;
+  if (!aggregates_) {
+    const RowWindow window(answer_.offset, answer_.limit, queries_.context);
+    const auto rows = found.subspan(std::min<uint64_t>(window.offset, found.size()));
+    return rows.first(std::min<uint64_t>(window.limit, rows.size()));
+  }
   const std::span<const uint32_t> answer = found.empty() ? std::span(&*for_no_rows_, 1) : found;
   return bound_ ? find_within_bound(answer) : answer;
+}
+
+// As texts, '2024-01-01' and '2024-1-1' are two keys, but both equal one DATE.
+bool KeptAnswers::have_one_key(std::span<const uint32_t> rows) const {
+  Row first, other;
+  if (!rows.empty()) keys_->rows().read_row(rows.front(), first);
+  return std::ranges::all_of(rows, [&](uint32_t row) {
+    keys_->rows().read_row(row, other);
+    return rows_equal(first, other);
+  });
 }
 
 // If any value of a run's rows compares so with the one around it, the least or the greatest of them does. A

@@ -23,7 +23,13 @@ namespace vorlane {
 //   SELECT COUNT(*), i.bill FROM item i JOIN product p ON p.id = i.product WHERE p.price > 5 GROUP BY i.bill
 //
 // So once they have cost as much as this, it runs, and each later run only looks up its answer, which is the
-// one that it would find by itself. An EXISTS may ask for one more comparison:
+// one that it would find by itself. Without an aggregate that is some rows, where joined ones may be sorted
+// and cut:
+//
+//   SELECT p.name FROM item i JOIN product p ON p.id = i.product WHERE i.bill = $1 ORDER BY i.id DESC LIMIT 1
+//   SELECT p.name, i.bill FROM item i JOIN product p ON p.id = i.product ORDER BY i.id DESC
+//
+// An EXISTS may ask for one more comparison:
 //
 //   EXISTS (SELECT 1 FROM price s WHERE s.product = $1 AND s.since > $2)
 //   SELECT MIN(s.since), MAX(s.since), s.product FROM price s GROUP BY s.product    is either above $2?
@@ -50,7 +56,9 @@ class KeptAnswers {
               std::optional<BinOp> bound, bool shows_order);
 
   bool suits(const RowStream& source, const ColumnScope& scope, const JoinKeys& keys) const;
+  bool make_sorted(RowStream& source, const ColumnScope& scope, JoinKeys keys, uint64_t most_rows);
   bool make(RowStream& source, const ColumnScope& scope, JoinKeys keys, uint64_t most_rows);
+  bool have_one_key(std::span<const uint32_t> rows) const;
   std::optional<std::span<const uint32_t>> find_within_bound(std::span<const uint32_t> ends) const;
 
   const QueryContext& queries_;
