@@ -6,6 +6,7 @@
 #include <string>
 #include <utility>
 
+#include "base/eager.h"
 #include "sql/eval/operators.h"
 #include "sql/executor/join/join_ranges.h"
 #include "sql/executor/scan/choose_read.h"
@@ -161,7 +162,7 @@ bool KeptAnswers::prepare(uint64_t cost_of_runs) {
   if (cost_of_runs < next_try_) return true;
   next_try_ = 2 * cost_of_runs;
   const bool is_sorted = !answer_.order_by.empty();
-  if (is_sorted) cost_of_runs /= kReadsPerSortedRow;
+  if (is_sorted) cost_of_runs = unless_eager(cost_of_runs, UINT64_MAX) / kReadsPerSortedRow;
   try {
     const Expr* const where = source_.where_clause ? &*source_.where_clause : nullptr;
     const uint64_t work =
