@@ -414,7 +414,8 @@ JoinType mirrored(JoinType type) noexcept {
 }
 
 // Each goes to the first step that has the source of its join and all that it reads. By `may_add`, those of a
-// LEFT JOIN stay there, alone: it would keep the rows that other conditions are to drop.
+// LEFT JOIN stay there, alone: it would keep the rows that other conditions are to drop. So what they ask of
+// the first source alone, as `NEW.id > a.id` in a trigger, waits for the next inner join.
 void place_conditions(const JoinPlan& plan, const Order& order, std::vector<JoinStep>& steps) {
   for (size_t step = 1; step < order.size(); ++step)
     steps[step].type =
@@ -424,6 +425,8 @@ void place_conditions(const JoinPlan& plan, const Order& order, std::vector<Join
       size_t step = order.size() - 1;
       while (step > 1 && order[step] != join && !std::ranges::binary_search(condition.sources, order[step]))
         --step;
+      if (is_inner(plan.sources[join].type))
+        while (!is_inner(steps[step].type)) ++step;
       steps[step].conditions.push_back(&condition);
     }
 }
