@@ -354,8 +354,12 @@ void note_remedy(const SqlError& error) noexcept {
     add_note("if a text is meant, it stands in single quotes; a column never does");
     if (error.text().find('.') != std::string::npos)
       add_note(
-          "an ON sees no table that comes later; and if a subquery has two columns of this name, it must "
-          "rename them with AS");
+          "SET takes a column without its table; an ON sees no table that comes later; and if a subquery has "
+          "two columns of this name, it must rename them with AS");
+    else
+      add_note(
+          "if the SELECT gives this name with AS, only a WHERE around it sees it: "
+          "SELECT * FROM (SELECT ...) q WHERE ...");
   }
   if (error.kind() == SqlError::NotNullViolation)
     add_note("each row needs a value here, and no key is made for you");

@@ -483,6 +483,26 @@ def test_dump_gives_back_what_was_there(tmp_path, way):
                 db.execute(sql)
 
 
+def test_a_restored_table_gets_back_what_the_dump_lacks(tmp_path):
+    """By the script in docs/shell.md."""
+    document = (pathlib.Path(__file__).parents[2] / "docs/shell.md").read_text()
+    script = re.search(r"```sql\n(.*?)```", document, re.DOTALL)[1]
+    with connect(tmp_path / "n.db") as db:
+        db.execute_script(re.search(r"CREATE TABLE.*?;", script, re.DOTALL)[0])
+        db.execute("INSERT INTO note (id, parent, body) VALUES (1, 2, 'a'), (2, 2, NULL)")
+    dump = run(tmp_path, OPEN, ".dump")[0]
+    restored = ["new.db", "--passphrase", PASSPHRASE]
+    assert run(tmp_path, [*restored, "--create"], dump) == ("", "", 0)
+
+    with connect(tmp_path / "new.db") as db:
+        with pytest.raises(vorlanedb.IntegrityError):
+            db.execute_script(script.replace("DEFERRABLE INITIALLY DEFERRED", ""))
+    assert "-- Without" not in run(tmp_path, restored, ".dump")[0]
+    with connect(tmp_path / "new.db") as db:
+        db.execute_script(script)
+    assert run(tmp_path, restored, ".dump") == (dump.replace("__fk_note_0", "__fk_note_0_1"), "", 0)
+
+
 @pytest.mark.parametrize("line, error", [(".dump", "dump"), ("SELECT 1;", "output")])
 def test_closed_pipe_is_an_error(folder, line, error):
     reading, writing = os.pipe()
