@@ -358,7 +358,7 @@ void note_remedy(const SqlError& error) noexcept {
           "two columns of this name, it must rename them with AS");
     else
       add_note(
-          "if the SELECT gives this name with AS, only a WHERE around it sees it: "
+          "a name that a SELECT gives with AS is there for a WHERE around it: "
           "SELECT * FROM (SELECT ...) q WHERE ...");
   }
   if (error.kind() == SqlError::NotNullViolation)

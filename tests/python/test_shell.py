@@ -214,7 +214,7 @@ Run Time: ….…s
     "schema": Case(
         OPEN,
         "CREATE UNIQUE INDEX i ON t (id, lower(name));\nCREATE TEMP TABLE p (a INT PRIMARY KEY);\n"
-        ".tables\n.schema T\n.indexes\n.schema u\nBEGIN;\n.open x.db",
+        ".tables\n.schema T\n.indexes\n.schema u\nBEGIN;\n.open x.db\nROLLBACK;",
         "t\nCREATE TABLE T (\n  id INTEGER NOT NULL,\n  name TEXT,\n  PRIMARY KEY (id)\n);\ni UNIQUE ON t (id)\n"
         "Error: table 'u' not found\nError: COMMIT or ROLLBACK first\n",
         code=1,
@@ -317,6 +317,12 @@ Usage: .read FILE
             "bad": b"SELECT 3;\n\xff",
             "q": b".quit",
         },
+    ),
+    "cut off": Case(
+        CSV,
+        "BEGIN;\nCREATE TABLE w (id INTEGER PRIMARY KEY);",
+        errors="Error: the input has ended before COMMIT, so the changes since BEGIN are undone\n",
+        code=1,
     ),
     "read too deep": Case(
         OPEN,
