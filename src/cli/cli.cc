@@ -85,7 +85,8 @@ bool run(Shell& shell, Cli& cli) {
   const bool succeeded = cli.sql ? run_argument(shell, *cli.sql) : run_piped_input(shell);
   if (was_interrupted()) return false;
   if (shell.connection->in_transaction()) {  // as where a dump has lost its end
-    shell.error_output.say("Error: the input has ended before COMMIT, so the changes since BEGIN are undone\n");
+    shell.error_output.say(
+        "Error: the input has ended before COMMIT, so the changes since BEGIN are undone\n");
     return false;
   }
   return succeeded;
