@@ -84,7 +84,7 @@ bool run(Shell& shell, Cli& cli) {
   shell.connection = std::make_unique<Connection>(shell.database);
   const bool succeeded = cli.sql ? run_argument(shell, *cli.sql) : run_piped_input(shell);
   if (was_interrupted()) return false;
-  if (shell.connection->in_transaction()) {  // as where a dump has lost its end
+  if (shell.connection->transaction_state().changes > 0) {  // as where a dump has lost its end
     shell.error_output.say(
         "Error: the input has ended before COMMIT, so the changes since BEGIN are undone\n");
     return false;

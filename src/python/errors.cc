@@ -225,7 +225,7 @@ constexpr const char* kPartOfTime =
 constexpr const char* kPattern =
     "a ~ '^b' is TO_JSONB(a) @? '$ ? (@ like_regex \"^b\" flag \"s\")', with \\\\ for \\; for ~* the flag is "
     "\"is\", and for !~ a NOT stands before it";
-constexpr const char* kTime = "a TIME is written '13:30:00', and ends with '24:00:00'";
+constexpr const char* kTime = "a TIME is written '13:30:00'; the last one is '24:00:00'";
 constexpr const char* kTimeOfDate = "CAST(day AS TIMESTAMP) is the moment when a day begins";
 constexpr const char* kTimeOfText = "DATETIME(x) makes a time of a text, in UTC, and also of 'now'";
 constexpr const char* kTimestamp = "a TIMESTAMP is written '2024-12-31 13:30:00' and has to exist";
@@ -351,15 +351,13 @@ void note_remedy(const SqlError& error) noexcept {
   if (error.kind() == SqlError::Parse && has_foreign_placeholder(error.text()))
     add_note("parameters are written $1, $2, ... and given as a list");
   if (error.kind() == SqlError::ColumnNotFound) {
-    add_note("if a text is meant, it stands in single quotes; a column never does");
+    add_note(
+        "a text stands in single quotes, a column never; and a WHERE sees no name that its own SELECT gives "
+        "with AS: SELECT * FROM (SELECT ...) q WHERE ...");
     if (error.text().find('.') != std::string::npos)
       add_note(
           "SET takes a column without its table; an ON sees no table that comes later; and if a subquery has "
           "two columns of this name, it must rename them with AS");
-    else
-      add_note(
-          "a name that a SELECT gives with AS is there for a WHERE around it: "
-          "SELECT * FROM (SELECT ...) q WHERE ...");
   }
   if (error.kind() == SqlError::NotNullViolation)
     add_note("each row needs a value here, and no key is made for you");

@@ -291,7 +291,8 @@ class Writer:
         what ties it. The others stand in any order, and what ties them at any ON that may hold it, or in WHERE."""
         rng, text, waiting, share = self.rng, "", [*joins], 1
         cross, ties = rng.choice([", ", " CROSS JOIN "]), [join.tie for join in joins[1:] if join.how == "JOIN"]
-        if rng.random() < 0.5 and " + 0" not in str(joins):  # this may fail, so the engine keeps the order
+        may_fail = any(" + 0" in join.tie for join in joins)  # then the engine keeps the order
+        if rng.random() < 0.5 and not may_fail:
             waiting, share = rng.sample(joins, len(joins)), rng.choice([0, 0.5, 1])
         while waiting:
             join = next(join for join in waiting if not any(waits_for(join, other) for other in waiting))

@@ -56,7 +56,7 @@ def test_placeholders_of_other_drivers_are_told_what_to_write(db, sql):
 
 # What is refused, a piece of the note, and what somebody writes who follows it, with its rows.
 HABITS = [
-    ('SELECT "milk"', "it stands in single quotes",
+    ('SELECT "milk"', "a text stands in single quotes",
      "SELECT 'milk'", [("milk",)]),
     ("INSERT INTO t (name) VALUES ('rice')", "no key is made for you",
      "INSERT INTO t VALUES (9, 'rice') RETURNING id", [(9,)]),

@@ -214,7 +214,7 @@ Run Time: ….…s
     "schema": Case(
         OPEN,
         "CREATE UNIQUE INDEX i ON t (id, lower(name));\nCREATE TEMP TABLE p (a INT PRIMARY KEY);\n"
-        ".tables\n.schema T\n.indexes\n.schema u\nBEGIN;\n.open x.db\nROLLBACK;",
+        ".tables\n.schema T\n.indexes\n.schema u\nBEGIN;\n.open x.db",
         "t\nCREATE TABLE T (\n  id INTEGER NOT NULL,\n  name TEXT,\n  PRIMARY KEY (id)\n);\ni UNIQUE ON t (id)\n"
         "Error: table 'u' not found\nError: COMMIT or ROLLBACK first\n",
         code=1,

@@ -111,6 +111,8 @@ std::shared_ptr<const SelectQuery> leave_out_unread(const QueryContext& queries,
                                                     const SelectStmt& reader) {
   const auto* written = query.body.as<SelectStmt>();
   if (written == nullptr || written->distinct || has_positions(*written)) return nullptr;
+  // Which of equal rows come first, hangs on the way to them, and that on the columns.
+  if (written->limit || written->offset) return nullptr;
   const bool has_star = has_wildcard(*written);
   const std::optional<Names> read = find_read_names(reader);
   if (!read || (has_star && !names.empty())) return nullptr;

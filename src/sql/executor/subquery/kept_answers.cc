@@ -32,8 +32,8 @@
 namespace vorlane {
 namespace {
 
-// To join and sort a row takes as long as to read so many.
-constexpr uint64_t kReadsPerSortedRow = 4;
+// To join and sort a row takes as long as to read so many, unless it is long.
+constexpr uint64_t kReadsPerSortedRow = 16, kBytesPerSortedRow = 128;
 
 // Takes the parts that read values around the subquery out of a condition.
 void take_compared(std::optional<Expr>& condition, std::vector<Expr>& compared) {
@@ -162,7 +162,7 @@ bool KeptAnswers::prepare(uint64_t cost_of_runs) {
   if (cost_of_runs < next_try_) return true;
   next_try_ = 2 * cost_of_runs;
   const bool is_sorted = !answer_.order_by.empty();
-  if (is_sorted) cost_of_runs = unless_eager(cost_of_runs, UINT64_MAX) / kReadsPerSortedRow;
+  if (is_sorted) cost_of_runs = unless_eager(cost_of_runs, 1 << 30) / kReadsPerSortedRow;
   try {
     const Expr* const where = source_.where_clause ? &*source_.where_clause : nullptr;
     const uint64_t work =
@@ -195,9 +195,11 @@ bool KeptAnswers::suits(const RowStream& source, const ColumnScope& scope, const
     return column && has_exact_equality(source.columns[*column]);
   };
   if ((aggregates_ || answer_.distinct) && !std::ranges::all_of(keys.right, is_exact)) return false;
+  const auto is_bytewise = [](const JoinKey& key) { return key.collation == Collation::Binary; };
+  if (answer_.distinct && !std::ranges::all_of(keys.look_ups.front(), is_bytewise)) return false;
   if (bound_) {
     const ValueTag type = source.columns[*plain_column(keys.right.back())].data_type.tag;
-    return have_ends(type, type) && keys.look_ups.front().back().collation == Collation::Binary;
+    return have_ends(type, type) && is_bytewise(keys.look_ups.front().back());
   }
   // The rows of one table come to a run as the index lies that leads to them.
   if (!source_.joins.empty() || !find_stored_source(queries_, source_.from)) return true;
@@ -209,11 +211,17 @@ bool KeptAnswers::suits(const RowStream& source, const ColumnScope& scope, const
 // A run may find its first rows by few pairs, where the joins try far more. So they have one turn.
 bool KeptAnswers::make_sorted(RowStream& source, const ColumnScope& scope, JoinKeys keys,
                               uint64_t most_rows) {
+  const uint64_t most_bytes = std::min<uint64_t>(most_kept_bytes(), kBytesPerSortedRow * most_rows);
   ColumnRows rows(source.columns.size());
-  bool has_all = false;
+  const auto has_room = [&] { return rows.size() <= most_rows && rows.bytes() <= most_bytes; };
   Turn turn(queries_.txn, kReadsPerSortedRow * most_rows);
-  turn.take([&] { has_all = read_up_to(source, most_rows, rows); });
-  return has_all &&
+  const bool is_done = turn.take([&] {
+    source.hand_to([&](Batch& batch) {
+      rows.append(batch);
+      return has_room();
+    });
+  });
+  return is_done && has_room() &&
          make(*open_made_rows({source.columns, std::move(rows)}), scope, std::move(keys), most_rows);
 }
 
@@ -257,6 +265,10 @@ bool KeptAnswers::make(RowStream& source, const ColumnScope& scope, JoinKeys key
     SelectBlock(answer_, source.columns, scope, queries_.context)
         .run([](const BatchSink&) {}, append_to(rows_));
   }
+  for (const Expr& key : keys.right) {
+    const auto column = plain_column(key);
+    key_types_.push_back(column ? source.columns[*column].data_type.tag : ValueTag::Null);
+  }
   wanted_ = std::move(keys.left);
   keys_.emplace(std::move(row_keys), std::move(keys.look_ups), queries_.cancel());
   return true;
@@ -269,26 +281,24 @@ std::optional<std::span<const uint32_t>> KeptAnswers::find() {
   } catch (const SqlError&) {
     return std::nullopt;
   }
+  if ((answer_.distinct || !answer_.order_by.empty()) && !are_of_key_types()) return std::nullopt;
   const std::span<const uint32_t> found = keys_->find(values_);
-  // Rows or groups with several keys may be one to the run.
-  if (aggregates_ ? found.size() > 1 : answer_.distinct && !have_one_key(found)) return std::nullopt;
   if (!aggregates_) {
     const RowWindow window(answer_.offset, answer_.limit, queries_.context);
     const auto rows = found.subspan(std::min<uint64_t>(window.offset, found.size()));
     return rows.first(std::min<uint64_t>(window.limit, rows.size()));
   }
+  if (found.size() > 1) return std::nullopt;  // several groups are one to the run
   const std::span<const uint32_t> answer = found.empty() ? std::span(&*for_no_rows_, 1) : found;
   return bound_ ? find_within_bound(answer) : answer;
 }
 
-// As texts, '2024-01-01' and '2024-1-1' are two keys, but both equal one DATE.
-bool KeptAnswers::have_one_key(std::span<const uint32_t> rows) const {
-  Row first, other;
-  if (!rows.empty()) keys_->rows().read_row(rows.front(), first);
-  return std::ranges::all_of(rows, [&](uint32_t row) {
-    keys_->rows().read_row(row, other);
-    return rows_equal(first, other);
-  });
+// A value of another type may equal several keys, as a DATE does '2024-01-01' and '2024-1-1'.
+bool KeptAnswers::are_of_key_types() const {
+  for (size_t key = 0; key < key_types_.size(); ++key)
+    if (!values_[key].is_null() && key_types_[key] != ValueTag::Null && values_[key].tag() != key_types_[key])
+      return false;
+  return true;
 }
 
 // If any value of a run's rows compares so with the one around it, the least or the greatest of them does. A

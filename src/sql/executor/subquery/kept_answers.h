@@ -58,7 +58,7 @@ class KeptAnswers {
   bool suits(const RowStream& source, const ColumnScope& scope, const JoinKeys& keys) const;
   bool make_sorted(RowStream& source, const ColumnScope& scope, JoinKeys keys, uint64_t most_rows);
   bool make(RowStream& source, const ColumnScope& scope, JoinKeys keys, uint64_t most_rows);
-  bool have_one_key(std::span<const uint32_t> rows) const;
+  bool are_of_key_types() const;
   std::optional<std::span<const uint32_t>> find_within_bound(std::span<const uint32_t> ends) const;
 
   const QueryContext& queries_;
@@ -73,8 +73,9 @@ class KeptAnswers {
 
   const ColumnScope no_names_;
   const RowEvaluator evaluate_{queries_.context, no_names_};
-  std::vector<Expr> wanted_;  // keys, over the parameters
-  Row values_;                // scratch: of these
+  std::vector<Expr> wanted_;         // keys, over the parameters
+  std::vector<ValueTag> key_types_;  // ValueTag::Null for anything
+  Row values_;                       // scratch: of these
   std::vector<SourceColumn> columns_;
   ColumnRows rows_;
   std::optional<HashedRows> keys_;       // of the rows
