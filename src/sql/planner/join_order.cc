@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <list>
 #include <numeric>
 #include <optional>
@@ -225,6 +226,12 @@ class SourceCounts {
       }
       tie.share += count_share(source, tie.keys, other, tie.of_other);
     }
+    // By its id, a row has one partner at most, however often some clients are in the samples.
+    for (const JoinCondition* condition : tie.conditions)
+      if (const auto columns = find_equal_columns(condition->expr))
+        for (const uint32_t side : {source, other})
+          if (plan_.sources[side].has_id(columns->first) || plan_.sources[side].has_id(columns->second))
+            tie.share = std::min(tie.share, 1 / std::max(count(side), 1.0));
   }
 
   // What is not read yet is taken to have each client as often as the other source does.
@@ -265,9 +272,10 @@ class SourceCounts {
 class Route {
  public:
   Route(const JoinPlan& plan, SourceCounts& rows, uint32_t first)
-      : rows_(&rows), joined_(plan), made_(rows.count(first)) {
+      : rows_(&rows), joined_(plan), groups_(rows.size()), made_(rows.count(first)) {
     order_.reserve(rows.size());
     order_.push_back(first);
+    std::iota(groups_.begin(), groups_.end(), 0);
     joined_.add(first);
   }
 
@@ -279,14 +287,12 @@ class Route {
   // Whether these may be far fewer: what a comparison leaves of all pairs, no sample tells, nor what keys are
   // in a source that nobody has read.
   bool is_guessed() const noexcept { return is_guessed_; }
-  // How many sources nothing holds together with those before them.
-  size_t unlinked() const noexcept { return unlinked_; }
 
   void add(uint32_t source) {
-    unlinked_ += joined_.bond_of(source) == Bond::None;
     made_ *= count_partners(source);
     pairs_ += made_;
     is_guessed_ |= rows_->are_many(made_) && joined_.bond_of(source) == Bond::Condition && is_guess(source);
+    if (rows_->may_be_many()) tie_together(source);
     joined_.add(source);
     order_.push_back(source);
   }
@@ -325,18 +331,30 @@ class Route {
   }
 
   double count_partners(uint32_t next) {
-    if (joined_.bond_of(next) == Bond::Key) return 1;
-    if (rows_->tells_by_ends(next)) return 2;
-    return rows_->count_made(next, rows_->count(next) * (rows_->may_be_many() ? find_share(next) : 1));
+    const bool is_key = joined_.bond_of(next) == Bond::Key;
+    if (is_key && !rows_->may_be_many()) return 1;
+    if (!is_key && rows_->tells_by_ends(next)) return 2;
+    const double partners = rows_->count(next) * (rows_->may_be_many() ? find_share(next) : 1);
+    return rows_->count_made(next, is_key ? std::min(partners, 1.0) : partners);
   }
 
-  // Of the sources that are there, the one that leaves the fewest partners tells.
+  // Of sources that are tied together, the one that leaves the fewest partners tells. Each such group leaves
+  // its part of what the others leave.
   double find_share(uint32_t next) {
-    double fewest = 1;
+    std::vector<double> fewest(rows_->size(), 1);
     for (const uint32_t other : order_)
-      if (const SourceCounts::Tie& tie = rows_->tie(next, other); !tie.conditions.empty())
-        fewest = std::min(fewest, tie.keys.empty() ? tie.share : find_share_by(next, other, tie.share));
-    return fewest;
+      if (const SourceCounts::Tie& tie = rows_->tie(next, other); !tie.conditions.empty()) {
+        const double share = tie.keys.empty() ? tie.share : find_share_by(next, other, tie.share);
+        double& of_group = fewest[groups_[other]];
+        of_group = std::min(of_group, share);
+      }
+    return std::reduce(fewest.begin(), fewest.end(), 1.0, std::multiplies());
+  }
+
+  void tie_together(uint32_t source) {
+    for (const uint32_t other : order_)
+      if (!rows_->tie(source, other).conditions.empty())
+        std::ranges::replace(groups_, uint32_t{groups_[other]}, source);
   }
 
   // A school has ten courses, but a pupil meets a thousand where his school has most pupils and most courses.
@@ -348,9 +366,9 @@ class Route {
   SourceCounts* rows_;
   JoinedSources joined_;
   Order order_;
+  std::vector<uint32_t> groups_;  // by source: of those that are tied together
   double made_, pairs_ = 0;
   bool is_guessed_ = false;
-  size_t unlinked_ = 0;
 };
 
 // What a key leads to comes as soon as it can. A row has one partner at most there, so all stay in the
@@ -401,11 +419,10 @@ std::optional<Order> find_shorter_order(const JoinPlan& plan, SourceCounts& rows
   if (!rows.are_many(pairs)) return std::nullopt;
   for (size_t i = end; i < order.size(); ++i) written.add(order[i]);
   const Route route = linked_route(plan, 0, rows);
-  const bool spares_pairs = kWorthwhile * (route.pairs() + route.made()) < pairs &&
-                            (!written.is_guessed() || !rows.are_many(route.pairs()));
-  // Where fewer sources meet rows that nothing ties them to, it is better, whatever the samples say.
-  const bool links_more = route.unlinked() < written.unlinked() && route.made() < pairs;
-  return spares_pairs || links_more ? std::optional(route.order()) : std::nullopt;
+  if (kWorthwhile * (route.pairs() + route.made()) >= pairs ||
+      (written.is_guessed() && rows.are_many(route.pairs())))
+    return std::nullopt;
+  return route.order();
 }
 
 JoinType mirrored(JoinType type) noexcept {
