@@ -287,8 +287,11 @@ class Route {
   // Whether these may be far fewer: what a comparison leaves of all pairs, no sample tells, nor what keys are
   // in a source that nobody has read.
   bool is_guessed() const noexcept { return is_guessed_; }
+  // How many sources nothing holds together with those before them.
+  size_t unlinked() const noexcept { return unlinked_; }
 
   void add(uint32_t source) {
+    unlinked_ += joined_.bond_of(source) == Bond::None;
     made_ *= count_partners(source);
     pairs_ += made_;
     is_guessed_ |= rows_->are_many(made_) && joined_.bond_of(source) == Bond::Condition && is_guess(source);
@@ -310,7 +313,8 @@ class Route {
   bool is_guess(uint32_t next) {
     const auto is_unread = [&](uint32_t source) { return (*rows_)[source].kept == nullptr; };
     const auto is_only_compared = [&](uint32_t other) { return rows_->tie(next, other).keys.empty(); };
-    return std::ranges::any_of(order_, is_unread) || std::ranges::all_of(order_, is_only_compared);
+    return is_unread(next) || std::ranges::any_of(order_, is_unread) ||
+           std::ranges::all_of(order_, is_only_compared);
   }
 
   // Of those with the same bond, the one of which a row has the fewest partners; of equals, the one with the
@@ -369,6 +373,7 @@ class Route {
   std::vector<uint32_t> groups_;  // by source: of those that are tied together
   double made_, pairs_ = 0;
   bool is_guessed_ = false;
+  size_t unlinked_ = 0;
 };
 
 // What a key leads to comes as soon as it can. A row has one partner at most there, so all stay in the
@@ -419,10 +424,13 @@ std::optional<Order> find_shorter_order(const JoinPlan& plan, SourceCounts& rows
   if (!rows.are_many(pairs)) return std::nullopt;
   for (size_t i = end; i < order.size(); ++i) written.add(order[i]);
   const Route route = linked_route(plan, 0, rows);
-  if (kWorthwhile * (route.pairs() + route.made()) >= pairs ||
-      (written.is_guessed() && rows.are_many(route.pairs())))
-    return std::nullopt;
-  return route.order();
+  // Where pairs are only guessed, it is better if fewer sources meet rows that nothing ties them to.
+  const bool links_more = route.unlinked() < written.unlinked();
+  const bool spares_pairs = kWorthwhile * (route.pairs() + route.made()) < pairs &&
+                            (!written.is_guessed() || !rows.are_many(route.pairs()) || links_more);
+  return spares_pairs || (links_more && route.is_guessed() && route.made() < pairs)
+             ? std::optional(route.order())
+             : std::nullopt;
 }
 
 JoinType mirrored(JoinType type) noexcept {
