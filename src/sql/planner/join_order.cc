@@ -424,13 +424,13 @@ std::optional<Order> find_shorter_order(const JoinPlan& plan, SourceCounts& rows
   if (!rows.are_many(pairs)) return std::nullopt;
   for (size_t i = end; i < order.size(); ++i) written.add(order[i]);
   const Route route = linked_route(plan, 0, rows);
-  // Where pairs are only guessed, it is better if fewer sources meet rows that nothing ties them to.
-  const bool links_more = route.unlinked() < written.unlinked();
   const bool spares_pairs = kWorthwhile * (route.pairs() + route.made()) < pairs &&
-                            (!written.is_guessed() || !rows.are_many(route.pairs()) || links_more);
-  return spares_pairs || (links_more && route.is_guessed() && route.made() < pairs)
-             ? std::optional(route.order())
-             : std::nullopt;
+                            (!written.is_guessed() || !rows.are_many(route.pairs()));
+  // Fewer sources that nothing ties to the rows before them are better, too, unless that leaves many rows to
+  // sort back. Their number may be guessed too high.
+  const bool links_more =
+      route.unlinked() < written.unlinked() && (route.is_guessed() ? 1 : kWorthwhile) * route.made() < pairs;
+  return spares_pairs || links_more ? std::optional(route.order()) : std::nullopt;
 }
 
 JoinType mirrored(JoinType type) noexcept {
