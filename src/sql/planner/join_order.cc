@@ -335,11 +335,9 @@ class Route {
   }
 
   double count_partners(uint32_t next) {
-    const bool is_key = joined_.bond_of(next) == Bond::Key;
-    if (is_key && !rows_->may_be_many()) return 1;
-    if (!is_key && rows_->tells_by_ends(next)) return 2;
-    const double partners = rows_->count(next) * (rows_->may_be_many() ? find_share(next) : 1);
-    return rows_->count_made(next, is_key ? std::min(partners, 1.0) : partners);
+    if (joined_.bond_of(next) == Bond::Key) return 1;
+    if (rows_->tells_by_ends(next)) return 2;
+    return rows_->count_made(next, rows_->count(next) * (rows_->may_be_many() ? find_share(next) : 1));
   }
 
   // Of sources that are tied together, the one that leaves the fewest partners tells. Each such group leaves
@@ -426,10 +424,10 @@ std::optional<Order> find_shorter_order(const JoinPlan& plan, SourceCounts& rows
   const Route route = linked_route(plan, 0, rows);
   const bool spares_pairs = kWorthwhile * (route.pairs() + route.made()) < pairs &&
                             (!written.is_guessed() || !rows.are_many(route.pairs()));
-  // Fewer sources that nothing ties to the rows before them are better, too, unless that leaves many rows to
-  // sort back. Their number may be guessed too high.
+  // Fewer sources that nothing ties to the rows before them are better, too, unless it is sure that many rows
+  // are left to sort back.
   const bool links_more =
-      route.unlinked() < written.unlinked() && (route.is_guessed() ? 1 : kWorthwhile) * route.made() < pairs;
+      route.unlinked() < written.unlinked() && (route.is_guessed() || kWorthwhile * route.made() < pairs);
   return spares_pairs || links_more ? std::optional(route.order()) : std::nullopt;
 }
 
