@@ -302,7 +302,7 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
        "24", 3500},
       {"SELECT sum((SELECT n.id % 1000 AS c1 FROM notes n JOIN edges e ON e.dst = n.id "
        "WHERE n.kind = a.id % 9 ORDER BY c1 DESC, e.src LIMIT 1 OFFSET 1)) FROM nodes a",
-       "1549437", 420'000},
+       "1549437", 15'000},
       {"SELECT count(*) FROM nodes a WHERE id < 400 AND EXISTS (SELECT 1 FROM (SELECT region AS r, count(*) "
        "FROM nodes GROUP BY region) g WHERE g.r + 0 = a.id)",
        "3", 9000},

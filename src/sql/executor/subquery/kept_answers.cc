@@ -35,9 +35,6 @@ namespace {
 // To join and sort a row takes as long as to read so many, unless it is long.
 constexpr uint64_t kReadsPerSortedRow = 16, kBytesPerSortedRow = 128;
 
-// The page of a list has few runs, each of which may find its first rows at once.
-constexpr uint64_t kRunsOfPage = unless_eager(100, 1);
-
 // Takes the parts that read values around the subquery out of a condition.
 void take_compared(std::optional<Expr>& condition, std::vector<Expr>& compared) {
   if (!any_expr(condition, is_outer_value)) return;
@@ -162,9 +159,9 @@ KeptAnswers::KeptAnswers(const QueryContext& queries, SelectStmt source, SelectS
       table_(find_only_table(queries, source_)) {}
 
 bool KeptAnswers::prepare(uint64_t cost_of_runs) {
-  const bool is_sorted = !answer_.order_by.empty();
-  if (cost_of_runs < next_try_ || (is_sorted && ++runs_ < kRunsOfPage)) return true;
+  if (cost_of_runs < next_try_) return true;
   next_try_ = 2 * cost_of_runs;
+  const bool is_sorted = !answer_.order_by.empty();
   if (is_sorted) cost_of_runs = unless_eager(cost_of_runs, 1 << 30) / kReadsPerSortedRow;
   try {
     const Expr* const where = source_.where_clause ? &*source_.where_clause : nullptr;

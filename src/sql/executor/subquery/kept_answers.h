@@ -70,7 +70,6 @@ class KeptAnswers {
   const bool shows_order_;  // of the rows that a run gives
   const TablePtr table_;    // null: the source is more than one table
   uint64_t next_try_ = 0;   // when the runs have cost so much
-  uint64_t runs_ = 0;       // of those that sort
 
   const ColumnScope no_names_;
   const RowEvaluator evaluate_{queries_.context, no_names_};
