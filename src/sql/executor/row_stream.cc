@@ -61,8 +61,8 @@ size_t most_kept_bytes() {
   return Shortcuts::kept_sources ? most : 0;
 }
 
-bool read_up_to(RowStream& stream, uint64_t most_rows, ColumnRows& rows) {
-  const auto has_room = [&] { return rows.size() <= most_rows && rows.bytes() <= most_kept_bytes(); };
+bool read_up_to(RowStream& stream, uint64_t most_rows, ColumnRows& rows, size_t most_bytes) {
+  const auto has_room = [&] { return rows.size() <= most_rows && rows.bytes() <= most_bytes; };
   stream.hand_to([&](Batch& batch) {
     rows.append(batch);
     return has_room();

@@ -75,8 +75,9 @@ StreamPtr open_made_rows(Relation relation);
 // Runs it.
 Relation read_all(StreamPtr stream);
 // Adds its rows to `rows`, for who can also do without. False when there are more than `most_rows`, or they
-// take more than `most_kept_bytes`: then some are missing.
-bool read_up_to(RowStream& stream, uint64_t most_rows, ColumnRows& rows);
+// take more than `most_bytes`: then some are missing.
+bool read_up_to(RowStream& stream, uint64_t most_rows, ColumnRows& rows,
+                size_t most_bytes = most_kept_bytes());
 
 // Hands on what `produce` gives. False where it fails before it has handed on any row: another way may find
 // that the one which fails is not wanted.

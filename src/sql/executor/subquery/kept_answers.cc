@@ -13,7 +13,6 @@
 #include "sql/executor/select/block.h"
 #include "sql/executor/select/execute_select.h"
 #include "sql/executor/select/plain_filter.h"
-#include "sql/executor/select/row_window.h"
 #include "sql/executor/subquery/outer_keys.h"
 #include "sql/executor/subquery/prepared_select.h"
 #include "sql/planner/block_plan.h"
@@ -211,17 +210,12 @@ bool KeptAnswers::suits(const RowStream& source, const ColumnScope& scope, const
 // A run may find its first rows by few pairs, where the joins try far more. So they have one turn.
 bool KeptAnswers::make_sorted(RowStream& source, const ColumnScope& scope, JoinKeys keys,
                               uint64_t most_rows) {
-  const uint64_t most_bytes = std::min<uint64_t>(most_kept_bytes(), kBytesPerSortedRow * most_rows);
+  const size_t most_bytes = std::min<uint64_t>(most_kept_bytes(), kBytesPerSortedRow * most_rows);
   ColumnRows rows(source.columns.size());
-  const auto has_room = [&] { return rows.size() <= most_rows && rows.bytes() <= most_bytes; };
+  bool has_all = false;
   Turn turn(queries_.txn, kReadsPerSortedRow * most_rows);
-  const bool is_done = turn.take([&] {
-    source.hand_to([&](Batch& batch) {
-      rows.append(batch);
-      return has_room();
-    });
-  });
-  return is_done && has_room() &&
+  turn.take([&] { has_all = read_up_to(source, most_rows, rows, most_bytes); });
+  return has_all &&
          make(*open_made_rows({source.columns, std::move(rows)}), scope, std::move(keys), most_rows);
 }
 
@@ -230,6 +224,7 @@ bool KeptAnswers::make(RowStream& source, const ColumnScope& scope, JoinKeys key
     keys.right.pop_back();
     keys.look_ups.front().pop_back();
   }
+  window_.emplace(answer_.offset, answer_.limit, queries_.context);
   SelectStmt answer = answer_;
   answer.limit = answer.offset = std::nullopt;  // those of a run
   for (const Expr& key : keys.right) {
@@ -284,9 +279,8 @@ std::optional<std::span<const uint32_t>> KeptAnswers::find() {
   if ((answer_.distinct || !answer_.order_by.empty()) && !are_of_key_types()) return std::nullopt;
   const std::span<const uint32_t> found = keys_->find(values_);
   if (!aggregates_) {
-    const RowWindow window(answer_.offset, answer_.limit, queries_.context);
-    const auto rows = found.subspan(std::min<uint64_t>(window.offset, found.size()));
-    return rows.first(std::min<uint64_t>(window.limit, rows.size()));
+    const auto rows = found.subspan(std::min<uint64_t>(window_->offset, found.size()));
+    return rows.first(std::min<uint64_t>(window_->limit, rows.size()));
   }
   if (found.size() > 1) return std::nullopt;  // several groups are one to the run
   const std::span<const uint32_t> answer = found.empty() ? std::span(&*for_no_rows_, 1) : found;

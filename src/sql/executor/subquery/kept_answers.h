@@ -9,6 +9,7 @@
 #include "sql/executor/kept/hashed_rows.h"
 #include "sql/executor/query_context.h"
 #include "sql/executor/row_stream.h"
+#include "sql/executor/select/row_window.h"
 #include "sql/planner/join_keys.h"
 #include "sql/tree/query.h"
 
@@ -73,6 +74,7 @@ class KeptAnswers {
 
   const ColumnScope no_names_;
   const RowEvaluator evaluate_{queries_.context, no_names_};
+  std::optional<RowWindow> window_;  // of the rows of each run
   std::vector<Expr> wanted_;         // keys, over the parameters
   std::vector<ValueTag> key_types_;  // ValueTag::Null for anything
   Row values_;                       // scratch: of these
