@@ -226,12 +226,14 @@ class SourceCounts {
       }
       tie.share += count_share(source, tie.keys, other, tie.of_other);
     }
-    // By its id, a row has one partner at most, however often some clients are in the samples.
+    // By an id, each row of the other side has one partner at most. A sample may lack the one that most have.
     for (const JoinCondition* condition : tie.conditions)
       if (const auto columns = find_equal_columns(condition->expr))
         for (const uint32_t side : {source, other})
-          if (plan_.sources[side].has_id(columns->first) || plan_.sources[side].has_id(columns->second))
-            tie.share = std::min(tie.share, 1 / std::max(count(side), 1.0));
+          if (plan_.sources[side].has_id(columns->first) || plan_.sources[side].has_id(columns->second)) {
+            const double share = 1 / std::max(count(side), 1.0);
+            tie.share = count(side) > kLeastSample ? share : std::min(tie.share, share);
+          }
   }
 
   // What is not read yet is taken to have each client as often as the other source does.
@@ -313,8 +315,7 @@ class Route {
   bool is_guess(uint32_t next) {
     const auto is_unread = [&](uint32_t source) { return (*rows_)[source].kept == nullptr; };
     const auto is_only_compared = [&](uint32_t other) { return rows_->tie(next, other).keys.empty(); };
-    return is_unread(next) || std::ranges::any_of(order_, is_unread) ||
-           std::ranges::all_of(order_, is_only_compared);
+    return std::ranges::any_of(order_, is_unread) || std::ranges::all_of(order_, is_only_compared);
   }
 
   // Of those with the same bond, the one of which a row has the fewest partners; of equals, the one with the
@@ -424,10 +425,8 @@ std::optional<Order> find_shorter_order(const JoinPlan& plan, SourceCounts& rows
   const Route route = linked_route(plan, 0, rows);
   const bool spares_pairs = kWorthwhile * (route.pairs() + route.made()) < pairs &&
                             (!written.is_guessed() || !rows.are_many(route.pairs()));
-  // Fewer sources that nothing ties to the rows before them are better, too, unless it is sure that many rows
-  // are left to sort back.
   const bool links_more =
-      route.unlinked() < written.unlinked() && (route.is_guessed() || kWorthwhile * route.made() < pairs);
+      route.unlinked() < written.unlinked() && (route.is_guessed() || route.pairs() < written.pairs());
   return spares_pairs || links_more ? std::optional(route.order()) : std::nullopt;
 }
 

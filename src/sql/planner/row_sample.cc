@@ -13,9 +13,9 @@ namespace vorlane {
 namespace {
 
 // Where a row equals one of as many others, two samples have some four pairs of these, however many rows
-// there are. Few rows are all in it.
+// there are.
 size_t choose_size(size_t rows) {
-  return std::min(rows, std::max<size_t>(64, static_cast<size_t>(3 * std::sqrt(rows))));
+  return std::min(rows, std::max(kLeastSample, static_cast<size_t>(3 * std::sqrt(rows))));
 }
 
 // A column may have a collation by which more texts are equal. It costs less to take all as such than to ask.

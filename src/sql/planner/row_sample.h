@@ -14,6 +14,9 @@ namespace vorlane {
 // other clients have.
 using RowSample = std::vector<uint64_t>;
 
+// Of no more rows, it has all.
+inline constexpr size_t kLeastSample = 64;
+
 // Another seed chooses other rows. The keys are bound; it fails when one of them does.
 RowSample sample_rows(const ColumnRows& rows, std::span<const Expr> keys, const RowEvaluator& evaluate,
                       uint32_t seed);
