@@ -45,6 +45,7 @@ class KeptAnswers {
   // answers are made. That is done when it takes no more. False: there will never be any.
   bool prepare(uint64_t cost_of_runs);
   bool are_made() const noexcept { return keys_.has_value(); }
+  bool are_sorted() const noexcept { return !answer_.order_by.empty(); }
 
   // The numbers of the rows that a run for the present parameters would give. Good until the next call.
   // Nothing: that is not sure, so the run has to tell.

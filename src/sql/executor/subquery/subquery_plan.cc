@@ -80,11 +80,15 @@ void SubqueryPlan::set_values(std::span<const Value> values) {
   if (++runs_ == 2) costs_.emplace(queries_.txn);
   if (!costs_ || costs_->total() < kFewCosts) return;
   if (!answers_) answers_ = KeptAnswers::plan(queries_, *block_, node_);
+  // To sort all joined rows may take long, so the runs are first spared their search, where that can be.
+  if (*answers_ != nullptr && (*answers_)->are_sorted() && find_kept_rows()) return;
   // Where one answer is not sure, others may not be either, and each of these runs might read a whole table.
   if (*answers_ != nullptr && ((*answers_)->are_made() || !(*answers_)->prepare(costs_->total())))
     *answers_ = nullptr;
-  if (*answers_ == nullptr) return look_for_rows();
-  knows_answer_to(values);
+  if (*answers_ == nullptr)
+    find_kept_rows();
+  else
+    knows_answer_to(values);
 }
 
 bool SubqueryPlan::knows_answer_to(std::span<const Value> values) {
@@ -98,11 +102,11 @@ bool SubqueryPlan::knows_short_answer_to(std::span<const Value> values) {
   return knows_answer_to(values) && (answer_->size() <= kFewRows || node_->as<ExistsExpr>());
 }
 
-void SubqueryPlan::look_for_rows() {
+bool SubqueryPlan::find_kept_rows() {
   // For the values of this run it may be another way than for most: nothing equals a NULL. So there is
   // another try whenever the runs have doubled.
   if (kept_ == nullptr && std::has_single_bit(runs_)) kept_ = KeptSource::plan(queries_, *block_, *costs_);
-  reads_kept_rows_ = kept_ != nullptr && kept_->find_rows();
+  return reads_kept_rows_ = kept_ != nullptr && kept_->find_rows();
 }
 
 RunCosts::Run SubqueryPlan::watch_run() {

@@ -57,7 +57,7 @@ class SubqueryPlan {
   SubqueryPlan(const QueryContext& around, OuterReferences& references, const Expr* node,
                std::function<StreamPtr()> open);
 
-  void look_for_rows();
+  bool find_kept_rows();
   RunCosts::Run watch_run();
   const std::vector<SourceColumn>* hand_kept_to(const BatchSink& sink);
   bool finds_row(const TableRead& search);
