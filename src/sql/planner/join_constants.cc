@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "sql/eval/stands_still.h"
+#include "sql/planner/column_condition.h"
 #include "sql/planner/equalities.h"
 #include "sql/planner/replace_columns.h"
 #include "sql/planner/row_order.h"
@@ -29,6 +30,18 @@ const BinaryExpr* find_constant(const JoinDraft& draft, uint32_t column) {
           (is_column(*test->right) && is_constant(*test->left)))
         return test;
   return nullptr;
+}
+
+// Whether the conditions leave it no more than one. A DATE equals several texts, as '2024-01-01' and
+// '2024-1-1' are, and in another run a parameter may be one.
+bool has_one_value(JoinDraft& draft, uint32_t column) {
+  const BinaryExpr* const test = find_constant(draft, column);
+  if (test == nullptr || draft.known[column].type() != ValueTag::Text) return test != nullptr;
+  const Expr& constant = test->left->as<InputRefExpr>() ? *test->right : *test->left;
+  if (const auto type = static_type(constant)) return type->tag == ValueTag::Text;
+  draft.plan.lasts = Lasts::OneRun;
+  const auto value = constant_value(constant, draft.context);
+  return value && value->tag() == ValueTag::Text;
 }
 
 bool try_pass_on(JoinDraft& draft, const JoinPlan::Link& link) {
@@ -73,14 +86,16 @@ void drop_needless_links(JoinDraft& draft) {
   std::erase_if(draft.plan.links, [&](const JoinPlan::Link& link) { return tells_nothing(draft, link); });
 }
 
-bool is_same_in_all_rows(const JoinDraft& draft, uint32_t column) {
+bool is_same_in_all_rows(JoinDraft& draft, uint32_t column) {
   const JoinPlan::Source& source = draft.plan.sources[draft.source_of[column]];
-  const auto is_known = [&](ColumnPosition part) {
+  const auto is_tested = [&](ColumnPosition part) {
     return find_constant(draft, source.first_column + part) != nullptr;
   };
+  const auto is_known = [&](ColumnPosition part) { return has_one_value(draft, source.first_column + part); };
   return draft.reaches(draft.source_of[column], draft.count() - 1) &&
-         (find_constant(draft, column) != nullptr ||
-          (source.table != nullptr && std::ranges::all_of(source.table->primary_key, is_known)));
+         (has_one_value(draft, column) ||
+          (source.table != nullptr && std::ranges::all_of(source.table->primary_key, is_tested) &&
+           std::ranges::all_of(source.table->primary_key, is_known)));
 }
 
 }  // namespace vorlane

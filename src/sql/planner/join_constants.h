@@ -16,7 +16,7 @@ void pass_constants_on(JoinDraft& draft);
 // Drops the links that say no more than the conditions on their two sources. `may_multiply` still needs them.
 void drop_needless_links(JoinDraft& draft);
 
-// Whether all rows of the block have the same value there.
-bool is_same_in_all_rows(const JoinDraft& draft, uint32_t column);
+// Whether all rows of the block have the same value there. That may limit how long the plan lasts.
+bool is_same_in_all_rows(JoinDraft& draft, uint32_t column);
 
 }  // namespace vorlane

@@ -54,7 +54,7 @@ std::optional<JoinPlan::FirstRows> find_first_in_table(const JoinDraft& draft, u
   return JoinPlan::FirstRows{.source = source, .order = *std::move(order)};
 }
 
-std::optional<JoinPlan::FirstRows> find_first_of_rows(const JoinDraft& draft) {
+std::optional<JoinPlan::FirstRows> find_first_of_rows(JoinDraft& draft) {
   if (!draft.select.limit ||
       (!draft.select.order_by.empty() && (may_fail_before_block(draft) || draft.plan.result_may_fail)))
     return std::nullopt;
@@ -103,12 +103,15 @@ std::optional<JoinPlan::FirstRows> find_first_of_groups(const JoinDraft& draft) 
 
 }  // namespace
 
-std::optional<JoinPlan::FirstRows> find_first_rows(const JoinDraft& draft) {
+std::optional<JoinPlan::FirstRows> find_first_rows(JoinDraft& draft) {
   const auto is_known = [&](const std::optional<Expr>& rows) {
     return !rows || stands_still(*rows, draft.supplied);
   };
   if (!is_known(draft.select.limit) || !is_known(draft.select.offset)) return std::nullopt;
-  return keeps_rows_apart(draft.select) ? find_first_of_rows(draft) : find_first_of_groups(draft);
+  const Lasts lasts = draft.plan.lasts;
+  auto first_rows = keeps_rows_apart(draft.select) ? find_first_of_rows(draft) : find_first_of_groups(draft);
+  if (!first_rows) draft.plan.lasts = lasts;
+  return first_rows;
 }
 
 }  // namespace vorlane

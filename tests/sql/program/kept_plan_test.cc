@@ -83,6 +83,24 @@ TEST(KeptPlan, FollowsParametersSchemaAndSession) {
   EXPECT_EQ(look_up(first, one), "1;10;");
 }
 
+// What equals one text may be sorted by anything else. But a DATE equals several texts, which have an order.
+TEST(KeptPlan, SortsTextsThatEqualTheSameDate) {
+  Connection connection(make_database());
+  connection.execute("CREATE TABLE t (id INTEGER PRIMARY KEY, day TEXT)");
+  connection.execute(
+      "INSERT INTO t WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 500) "
+      "SELECT i, CASE WHEN i < 490 THEN '2024-1-1' ELSE '2024-01-01' END FROM n");
+  const std::pair<Value, const char*> cases[] = {{Value::text("2024-1-1"), "1;2024-1-1;"},
+                                                 {Value::date(19'723), "490;2024-01-01;"},
+                                                 {Value::text("2024-1-1"), "1;2024-1-1;"}};
+  for (const auto& [day, expected] : cases)
+    EXPECT_EQ(ask(connection,
+                  "SELECT t.id, t.day FROM t o JOIN t ON t.id = o.id WHERE t.day = $1 "
+                  "ORDER BY t.day, o.id LIMIT 1",
+                  {day}),
+              expected);
+}
+
 // A script parses and plans each statement anew, and keeps nothing.
 TEST(KeptPlan, ChangesRowsAsANewOneDoes) {
   const char* const changes[] = {
