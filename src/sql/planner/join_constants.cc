@@ -32,8 +32,8 @@ const BinaryExpr* find_constant(const JoinDraft& draft, uint32_t column) {
   return nullptr;
 }
 
-// Whether the conditions leave it no more than one. A DATE equals several texts, as '2024-01-01' and
-// '2024-1-1' are, and in another run a parameter may be one.
+// Whether the conditions leave the column one value at most. A DATE equals several texts, as '2024-01-01' and
+// '2024-1-1', and a parameter may be one in another run.
 bool has_one_value(JoinDraft& draft, uint32_t column) {
   const BinaryExpr* const test = find_constant(draft, column);
   if (test == nullptr || draft.known[column].type() != ValueTag::Text) return test != nullptr;

@@ -425,6 +425,8 @@ std::optional<Order> find_shorter_order(const JoinPlan& plan, SourceCounts& rows
   const Route route = linked_route(plan, 0, rows);
   const bool spares_pairs = kWorthwhile * (route.pairs() + route.made()) < pairs &&
                             (!written.is_guessed() || !rows.are_many(route.pairs()));
+  // Fewer sources that nothing ties to the rows before them are better, too, unless it is sure that these
+  // make more pairs.
   const bool links_more =
       route.unlinked() < written.unlinked() && (route.is_guessed() || route.pairs() < written.pairs());
   return spares_pairs || links_more ? std::optional(route.order()) : std::nullopt;

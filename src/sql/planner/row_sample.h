@@ -14,7 +14,7 @@ namespace vorlane {
 // other clients have.
 using RowSample = std::vector<uint64_t>;
 
-// Of no more rows, it has all.
+// A sample of no more rows has them all.
 inline constexpr size_t kLeastSample = 64;
 
 // Another seed chooses other rows. The keys are bound; it fails when one of them does.
