@@ -48,13 +48,12 @@ bool names_row_of(const JoinPlan& plan, uint32_t source, uint32_t parent) {
   return has_given_key(plan, parent, [&](const JoinPlan::Link& link) { return link.from == source; });
 }
 
-// The columns that must be equal by this condition. Nothing: it says something else.
-std::optional<std::pair<uint32_t, uint32_t>> find_equal_columns(const Expr& condition) {
+// Whether it says that a column equals an id, which no two rows of the source have.
+bool names_id(const Expr& condition, const JoinPlan::Source& source) {
   const BinaryExpr* equality = as_equality(condition);
-  if (equality == nullptr) return std::nullopt;
+  if (equality == nullptr) return false;
   const auto *left = equality->left->as<InputRefExpr>(), *right = equality->right->as<InputRefExpr>();
-  if (left == nullptr || right == nullptr) return std::nullopt;
-  return std::pair(left->index, right->index);
+  return left != nullptr && right != nullptr && (source.has_id(left->index) || source.has_id(right->index));
 }
 
 // One that only knows which source it adds.
@@ -74,12 +73,8 @@ const JoinCondition* find_id(const JoinPlan& plan, const JoinStep& step, bool is
       continue;
     const std::vector<const Expr*> parts = split_disjuncts(condition->expr);
     for (const uint32_t source : condition->sources) {
-      const auto names_id = [&](const Expr* part) {
-        const auto columns = find_equal_columns(*part);
-        const JoinPlan::Source& side = plan.sources[source];
-        return columns && (side.has_id(columns->first) || side.has_id(columns->second));
-      };
-      if ((source == step.source || is_second) && std::ranges::all_of(parts, names_id)) return condition;
+      const auto names_its_id = [&](const Expr* part) { return names_id(*part, plan.sources[source]); };
+      if ((source == step.source || is_second) && std::ranges::all_of(parts, names_its_id)) return condition;
     }
   }
   return nullptr;
@@ -226,14 +221,17 @@ class SourceCounts {
       }
       tie.share += count_share(source, tie.keys, other, tie.of_other);
     }
-    // By an id, each row of the other side has one partner at most. A sample may lack the one that most have.
+    limit_by_ids(source, other, tie);
+  }
+
+  // By an id, each row of the other side has one partner at most. A sample may lack the one that most have.
+  void limit_by_ids(uint32_t source, uint32_t other, Tie& tie) const {
     for (const JoinCondition* condition : tie.conditions)
-      if (const auto columns = find_equal_columns(condition->expr))
-        for (const uint32_t side : {source, other})
-          if (plan_.sources[side].has_id(columns->first) || plan_.sources[side].has_id(columns->second)) {
-            const double share = 1 / std::max(count(side), 1.0);
-            tie.share = count(side) > kLeastSample ? share : std::min(tie.share, share);
-          }
+      for (const uint32_t side : {source, other}) {
+        if (!names_id(condition->expr, plan_.sources[side])) continue;
+        const double share = 1 / std::max(count(side), 1.0);
+        tie.share = count(side) > kLeastSample ? share : std::min(tie.share, share);
+      }
   }
 
   // What is not read yet is taken to have each client as often as the other source does.
