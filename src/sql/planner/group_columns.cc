@@ -101,7 +101,7 @@ class EqualColumns {
   bool reads_only(const Expr& condition, uint32_t source) const {
     return !any_expr(condition, [&](const Expr& expr) {
       const uint32_t column = position_of(expr);
-      return is_subquery(expr) || is_volatile(expr) ||
+      return is_subquery(expr) || varies_by_call(expr) ||
              (is_name(expr) && (column >= is_equal_.size() || !(is_equal_[column] || is_of(source, column))));
     });
   }

@@ -27,15 +27,20 @@ void find_columns(Expr& expr, const ColumnScope& scope, SuppliedRows supplied) {
 // What another run has otherwise stays where it hinders nothing.
 void fold(JoinDraft& draft, Expr& condition) {
   const auto is_of_run = [&](const Expr& expr) {
-    return expr.as<ParameterExpr>() || draft.supplied.have(expr);
+    return expr.as<ParameterExpr>() || is_volatile(expr) || draft.supplied.have(expr);
   };
   if (is_safe_condition(condition, draft.known)) {
     if (!any_expr(condition, is_of_run)) fold_constants(condition, draft.context);
     return;
   }
+  const auto is_of_row = [&](const Expr& expr) {
+    return expr.as<ParameterExpr>() || draft.supplied.have(expr);
+  };
   const Expr written = condition;
   fold_constants(condition, draft.context);
-  if (condition != written) draft.plan.lasts = Lasts::OneRun;
+  if (condition != written)
+    draft.plan.lasts =
+        std::min(draft.plan.lasts, any_expr(written, is_of_row) ? Lasts::OneRun : Lasts::OneStatement);
 }
 
 JoinCondition read_condition(JoinDraft& draft, const Expr& conjunct, const ColumnScope& scope) {

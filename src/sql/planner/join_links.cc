@@ -131,7 +131,7 @@ class LinkSearch {
     // Where an outer join puts NULLs in the place of a row, an expression may make any key of them.
     const bool has_all_keys = key.as<InputRefExpr>() || from == join_ || draft_.reaches(from, join_ - 1);
     if (draft_.is_lateral(to) || draft_.is_lateral(from) || !narrows(to) || !has_all_keys ||
-        any_expr(key, is_volatile))
+        any_expr(key, varies_by_call))
       return std::nullopt;
     const JoinPlan::Source& source = draft_.plan.sources[to];
     JoinPlan::Link link{.to = to,

@@ -42,11 +42,14 @@ struct SafeCall {
 };
 
 constexpr SafeCall kSafeCalls[] = {
+    {"CURRENT_DATE", {}, ValueTag::Date},
+    {"CURRENT_TIMESTAMP", {}, ValueTag::Timestamp},
     {"DATE", {ValueTag::Timestamp}, ValueTag::Date},
     {"INSTR", {ValueTag::Text, ValueTag::Text}, ValueTag::Integer},
     {"LENGTH", {ValueTag::Text}, ValueTag::Integer},
     {"LOWER", {ValueTag::Text}, ValueTag::Text},
     {"LTRIM", {ValueTag::Text}, ValueTag::Text},
+    {"NOW", {}, ValueTag::Timestamp},
     {"RTRIM", {ValueTag::Text}, ValueTag::Text},
     {"SUBSTR", {ValueTag::Text, ValueTag::Integer}, ValueTag::Text},
     {"SUBSTR", {ValueTag::Text, ValueTag::Integer, ValueTag::Integer}, ValueTag::Text},
@@ -134,7 +137,7 @@ bool is_safe_quantified(const QuantifiedExpr& comparison, Columns columns) {
 
 // Puts a known value in the place of all that has one for every row. False: the whole reads the row.
 bool know_constants(Expr& expr) {
-  bool is_constant = !expr.as<InputRefExpr>() && !is_name(expr) && !is_subquery(expr) && !is_volatile(expr);
+  bool is_constant = !expr.as<InputRefExpr>() && !is_name(expr) && !is_subquery(expr) && !varies_by_call(expr);
   for_each_child(expr, [&](Expr& child) { is_constant &= know_constants(child); });
   if (!is_constant || is_operand(expr, {})) return is_constant;
   if (gives_boolean(expr))

@@ -179,6 +179,7 @@ bool node_reads(const Expr& node, Reads least) {
 }
 
 bool is_volatile(const Expr& node) { return node_reads(node, Reads::ZoneRules); }
+bool varies_by_call(const Expr& node) { return node_reads(node, Reads::AnewEachCall); }
 
 const Expr* find_reader(const Expr& expr, Reads least) {
   const Expr* found = nullptr;

@@ -37,6 +37,8 @@ bool is_outer_value(const Expr& expr) noexcept;
 bool node_reads(const Expr& node, Reads least);
 // Whether the node is a call that may give another value tomorrow for the same arguments.
 bool is_volatile(const Expr& node);
+// Whether it may do so while a statement runs.
+bool varies_by_call(const Expr& node);
 // The first node that reads this or what changes more often, subqueries included. Null when none does.
 const Expr* find_reader(const Expr& expr, Reads least);
 

@@ -90,7 +90,7 @@ void KeptSides::find_side(const Search& search, State& state) const {
 // Null where the rows are others in each run, or one fails that a search may never come to.
 std::shared_ptr<KeptSides::Side> KeptSides::read(const Search& search, const CancelFlag* cancel) const {
   const JoinPlan::Source& source = plan_->sources[search.link.to];
-  if (any_child(source.where, expr_has_parameter) || any_expr(source.where, is_volatile)) return nullptr;
+  if (any_child(source.where, expr_has_parameter) || any_expr(source.where, varies_by_call)) return nullptr;
   try {
     return std::make_shared<Side>(search.read_all(), search.link,
                                   source.columns[search.link.column].collation, cancel);

@@ -197,7 +197,7 @@ std::optional<SelectStmt> join_subquery(const QueryContext& queries, const Selec
   }
   const auto test = with_subquery != nullptr ? find_test(*with_subquery) : std::nullopt;
   const auto joins_table = [&](const JoinClause& join) { return is_table(queries, join.source); };
-  if (!test || expr_has_subquery(test->operand) || any_expr(*block.where_clause, is_volatile) ||
+  if (!test || expr_has_subquery(test->operand) || any_expr(*block.where_clause, varies_by_call) ||
       !is_table(queries, block.from) || !std::ranges::all_of(block.joins, joins_table) ||
       !has_plain_subqueries(queries, block))
     return std::nullopt;

@@ -56,7 +56,7 @@ SelectQuery without_qualifiers(SelectQuery query) {
 class LateralQuery::Results {
  public:
   Results(LateralQuery& query, size_t width)
-      : query_(query), varies_(any_expr(query.query_, is_volatile)), rows_(width) {}
+      : query_(query), varies_(any_expr(query.query_, varies_by_call)), rows_(width) {}
 
   const ColumnRows& rows() const noexcept { return rows_; }
 

@@ -22,7 +22,7 @@ std::optional<uint32_t> find_filtered_source(const PreparedSelect& prepared, con
                                              SuppliedRows supplied) {
   const std::optional<Expr>& where = prepared.select.where_clause;
   const auto varies = [](const auto& slot) { return slot->varies; };
-  if (!where || !reads_slot(*where) || any_expr(*where, is_volatile) || prepared.plain_condition ||
+  if (!where || !reads_slot(*where) || any_expr(*where, varies_by_call) || prepared.plain_condition ||
       std::ranges::any_of(prepared.slots, varies) || !std::ranges::all_of(plan.sources, passes_unnoticed))
     return std::nullopt;
   std::vector<uint32_t> columns = slot_columns(prepared.slots_of(*where));

@@ -12,6 +12,7 @@
 #include "sql/executor/select/view.h"
 #include "sql/planner/column_condition.h"
 #include "sql/planner/output_columns.h"
+#include "sql/planner/fold_constants.h"
 #include "sql/planner/replace_columns.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/planner/table_columns.h"
@@ -133,11 +134,17 @@ class ViewReader {
   bool add_conditions(const Expr& written, std::vector<Expr>& conditions) {
     for (const Expr* part : split_conjuncts(written)) {
       auto condition = with_positions(*part, scope_, inside_.context);
-      if (!condition || !is_safe_condition(*condition, known_)) return false;
+      if (!condition || !never_fails(*condition)) return false;
       replace_columns(*condition, [&](const InputRefExpr& column) { return column_at(column.index); });
       conditions.push_back(*std::move(condition));
     }
     return true;
+  }
+
+  // Nor does what the clock and other constants give, as CURRENT_DATE - 30, where it can be worked out today.
+  bool never_fails(Expr condition) const {
+    if (!expr_has_parameter(condition)) fold_lasting_constants(condition, inside_.context);
+    return is_safe_condition(condition, known_);
   }
 
   // The column as the block around names it.

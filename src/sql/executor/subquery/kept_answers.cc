@@ -102,7 +102,7 @@ std::unique_ptr<KeptAnswers> KeptAnswers::plan(const QueryContext& queries, cons
   const bool aggregates = any_child(block.columns, expr_contains_aggregate);
   const bool exists = node != nullptr && node->as<ExistsExpr>();
   const bool sorts_joined = !block.order_by.empty() && !block.joins.empty() && !is_grouped(block) && !exists;
-  if (block.from.name.empty() || queries.txn.limits.budget != nullptr || any_expr(block, is_volatile) ||
+  if (block.from.name.empty() || queries.txn.limits.budget != nullptr || any_expr(block, varies_by_call) ||
       (aggregates && has_wildcard(block)) || !(sorts_joined || needs_rows_only(block, node, aggregates)))
     return nullptr;
 

@@ -158,7 +158,7 @@ class OuterBinder {
     bind_exprs(expr);
     conditions_ -= is_conditional;
     if (conditions_ == 0 && is_subquery(expr) && is_self_contained_ && outer_reads_ == known_reads &&
-        !any_expr(expr, is_volatile)) {
+        !any_expr(expr, varies_by_call)) {
       constants_.resize(known_constants);  // those inside are part of it
       constants_.push_back(&expr);
     }

@@ -153,10 +153,10 @@ Expr SubquerySlots::add_array_slot(Expr subquery, OuterReferences references) {
 InputRefExpr SubquerySlots::add_slot(Expr subquery, OuterReferences references, bool is_array) {
   if (references.has_constants()) lasts_ = std::min(lasts_, Lasts::OneStatement);
   SlotQuery slot{std::move(subquery), std::move(references), is_array};
-  if (any_expr(slot.subquery, is_volatile)) {
+  if (any_expr(slot.subquery, varies_by_call)) {
     const Expr* operand = operand_of(slot.subquery);
     slot.keeps_results = slot.references.empty();
-    slot.varies = !slot.keeps_results || (operand != nullptr && !is_array && any_expr(*operand, is_volatile));
+    slot.varies = !slot.keeps_results || (operand != nullptr && !is_array && any_expr(*operand, varies_by_call));
   }
   if (Expr* operand = operand_of(slot.subquery))
     bind_names(*operand, row_->columns(), SuppliedRows::of(queries_.context));
