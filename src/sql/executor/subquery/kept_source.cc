@@ -222,7 +222,7 @@ void KeptSource::read() {
       hashed_.emplace(std::exchange(source->rows, ColumnRows(source->columns.size())), keys_.look_ups,
                       around_.cancel(),
                       [this](const ColumnRows& rows) { return keys_.values_of(rows, evaluate_); });
-    else if (!is_simple_block(subquery_) || find_stored_source(around_, subquery_.from))
+    else if (find_stored_source(around_, subquery_.from))
       return;  // a run reads some rows of a table as fast, and may leave early
     matching_ = std::make_shared<Relation>(*std::move(source));
     queries_.ctes.add(kKeptName, matching_);
