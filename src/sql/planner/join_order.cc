@@ -95,16 +95,17 @@ class JoinedSources {
     const auto is_ready = [&](uint32_t read) {
       return read == source || has(read) || (is_inner(type_of(source)) && is_inner(type_of(read)));
     };
-    return std::ranges::all_of(plan_->sources[source].on, [&](const JoinCondition& condition) {
-      return std::ranges::all_of(condition.sources, is_ready);
-    });
+    return is_behind_failures(source) &&
+           std::ranges::all_of(plan_->sources[source].on, [&](const JoinCondition& condition) {
+             return std::ranges::all_of(condition.sources, is_ready);
+           });
   }
 
   void add(uint32_t added) {
     bonds_[added] = Bond::IsThere;
     for (const JoinPlan::Source& source : plan_->sources)
       for (const JoinCondition& condition : source.on)
-        if (std::ranges::binary_search(condition.sources, added)) tie_last_of(condition);
+        if (condition.is_safe && std::ranges::binary_search(condition.sources, added)) tie_last_of(condition);
     for (const JoinPlan::Link& link : plan_->links)
       if (link.from == added && bonds_[link.to] > Bond::Key &&
           has_given_key(*plan_, link.to, [this](const JoinPlan::Link& given) { return has(given.from); }))
@@ -113,6 +114,15 @@ class JoinedSources {
 
  private:
   JoinType type_of(uint32_t source) const { return plan_->sources[source].type; }
+
+  // Whether all joins written before it that may fail have been made: it might drop the rows for which they do.
+  bool is_behind_failures(uint32_t source) const {
+    uint32_t end = source;
+    while (end > 0 && plan_->sources[end - 1].has_safe_conditions()) --end;
+    for (uint32_t before = 0; before < end; ++before)
+      if (!has(before)) return false;
+    return true;
+  }
 
   // The only source of a condition that is missing: with it, the condition can be tested.
   void tie_last_of(const JoinCondition& condition) {
@@ -197,7 +207,7 @@ class SourceCounts {
     for (uint32_t join = 1; join < size(); ++join)
       for (const JoinCondition& condition : plan_.sources[join].on) {
         // By `LEFT JOIN c ON a.x = b.x`, the rows of a and b do not find each other.
-        if (condition.sources.size() != 2 || condition.sources.back() != join) continue;
+        if (!condition.is_safe || condition.sources.size() != 2 || condition.sources.back() != join) continue;
         const uint32_t first = condition.sources.front(), second = condition.sources.back();
         ties_[first * size() + second].conditions.push_back(&condition);
         ties_[second * size() + first].conditions.push_back(&condition);
