@@ -158,6 +158,14 @@ class Evaluator {
   Value operator()(const CollateExpr& expr) const { return eval_expr(*expr.operand, context_); }
   Value operator()(const TypedNullRecordExpr&) const { return Value(); }
 
+  Value operator()(const AttemptExpr& expr) const {
+    try {
+      return Value::boolean(is_true(eval_expr(*expr.operand, context_)));
+    } catch (const SqlError&) {
+      return Value::boolean(true);
+    }
+  }
+
   Value operator()(const ArrayLiteralExpr& expr) const {
     std::vector<Value> elements;
     elements.reserve(expr.elements.size());

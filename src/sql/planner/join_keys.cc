@@ -25,6 +25,7 @@ struct Equality {
 };
 
 std::optional<Equality> find_equality(const Expr& condition, const JoinStep& step) {
+  if (const auto* attempt = condition.as<AttemptExpr>()) return find_equality(*attempt->operand, step);
   const auto* binary = condition.as<BinaryExpr>();
   if (binary == nullptr || binary->op != BinOp::Eq) return std::nullopt;
   const Side first = side_of(*binary->left, step), second = side_of(*binary->right, step);

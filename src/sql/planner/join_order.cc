@@ -16,6 +16,7 @@
 #include "sql/planner/join_keys.h"
 #include "sql/planner/replace_columns.h"
 #include "sql/planner/row_sample.h"
+#include "sql/value/sql_error.h"
 
 namespace vorlane {
 namespace {
@@ -185,7 +186,14 @@ class SourceCounts {
   const Tie& tie(uint32_t source, uint32_t other) {
     if (ties_.empty()) find_ties();
     Tie& tie = ties_[source * size() + other];
-    if (tie.share < 0 && !tie.conditions.empty()) weigh(source, other, tie);
+    if (tie.share >= 0 || tie.conditions.empty()) return tie;
+    try {
+      weigh(source, other, tie);
+    } catch (const SqlError&) {  // a computed key fails for some row
+      tie.keys.clear();
+      tie.of_other.clear();
+      tie.share = kShareOfRange;
+    }
     return tie;
   }
 

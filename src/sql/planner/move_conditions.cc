@@ -53,11 +53,14 @@ std::vector<JoinCondition> find_safe_parts(const JoinDraft& draft, const std::ve
     if (condition.is_safe) add_common_equalities(draft, condition.expr, parts);
     if (condition.is_safe || expr_has_subquery(condition.expr) || draft.has_unknown_name(condition.expr))
       continue;
-    auto part = find_safe_part(condition.expr, draft.known);
-    if (!part) continue;
-    add_common_equalities(draft, *part, parts);
-    draft.find_sources(parts.emplace_back(JoinCondition{.expr = *std::move(part), .is_safe = true}),
-                       draft.scope);
+    if (auto part = find_safe_part(condition.expr, draft.known)) {
+      add_common_equalities(draft, *part, parts);
+      draft.find_sources(parts.emplace_back(JoinCondition{.expr = *std::move(part), .is_safe = true}),
+                         draft.scope);
+    }
+    if (any_expr(condition.expr, varies_by_call)) continue;
+    const Expr attempt = AttemptExpr{boxed(condition.expr)};
+    draft.find_sources(parts.emplace_back(JoinCondition{.expr = attempt, .is_safe = true}), draft.scope);
   }
   return parts;
 }

@@ -198,6 +198,8 @@ bool is_safe_condition(const Expr& expr, Columns columns) {
       return is_safe_like(*expr.as<LikeExpr>(), columns);
     case ExprKind::Quantified:
       return is_safe_quantified(*expr.as<QuantifiedExpr>(), columns);
+    case ExprKind::Attempt:
+      return true;
     case ExprKind::InputRef:
       return is_truth_value(expr, columns);
     case ExprKind::Coalesce:

@@ -231,6 +231,13 @@ struct QuantifiedExpr {
   bool operator==(const QuantifiedExpr&) const = default;
 };
 
+// TRUE where the condition is, and where it fails: it leaves out rows early, and whoever tests the condition
+// itself behind the joins meets the failure.
+struct AttemptExpr {
+  Box<Expr> operand;
+  bool operator==(const AttemptExpr&) const = default;
+};
+
 // The kinds of nodes, in the order of Expr::Node.
 enum class ExprKind : uint8_t {
   Literal,
@@ -261,6 +268,7 @@ enum class ExprKind : uint8_t {
   TypedNullRecord,
   ArrayLiteral,
   Quantified,
+  Attempt,
 };
 
 // One expression of SQL. It owns everything below it; copying it copies the tree.
@@ -270,7 +278,7 @@ struct Expr {
                    UnaryExpr, IsNullExpr, IsNotNullExpr, FunctionExpr, CountStarExpr, InSubqueryExpr,
                    InListExpr, ExistsExpr, ScalarSubqueryExpr, InSetExpr, BetweenExpr, IsDistinctFromExpr,
                    LikeExpr, CaseExpr, CoalesceExpr, CastExpr, ParameterExpr, WindowFunctionExpr, CollateExpr,
-                   TypedNullRecordExpr, ArrayLiteralExpr, QuantifiedExpr>;
+                   TypedNullRecordExpr, ArrayLiteralExpr, QuantifiedExpr, AttemptExpr>;
 
   Expr() noexcept;  // the literal NULL
   template <class T>

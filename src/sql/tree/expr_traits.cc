@@ -222,6 +222,7 @@ bool gives_boolean(const Expr& expr) {
     case ExprKind::Exists:
     case ExprKind::Like:
     case ExprKind::Quantified:
+    case ExprKind::Attempt:
       return true;
     default:
       return false;

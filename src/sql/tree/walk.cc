@@ -48,7 +48,8 @@ struct Walk {
     // Expressions.
     else if constexpr (is_any_of<T, BinaryExpr, IsDistinctFromExpr, QuantifiedExpr>)
       return any(x.left, x.right);
-    else if constexpr (is_any_of<T, UnaryExpr, IsNullExpr, IsNotNullExpr, InSetExpr, CastExpr, CollateExpr>)
+    else if constexpr (is_any_of<T, UnaryExpr, IsNullExpr, IsNotNullExpr, InSetExpr, CastExpr, CollateExpr,
+                                 AttemptExpr>)
       return any(x.operand);
     else if constexpr (is_any_of<T, FunctionExpr, WindowFunctionExpr>)
       return below(*x.call);

@@ -11,6 +11,7 @@
 #include "sql/eval/stands_still.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/value/check_stack.h"
+#include "sql/value/sql_error.h"
 
 namespace vorlane {
 namespace {
@@ -464,6 +465,46 @@ class Case final : public BatchExpr {
   Pieces pieces_;
 };
 
+class Attempt final : public BatchExpr {
+ public:
+  Attempt(const AttemptExpr& expr, const RowEvaluator& evaluate)
+      : operand_(make_batch_expr(*expr.operand, evaluate)) {}
+
+  bool cannot_fail(const Batch&) override { return true; }
+
+  size_t keep_true(const Batch& batch, std::span<uint16_t> places) override {
+    asked_.assign(places.begin(), places.end());
+    try {
+      return operand_->keep_true(batch, places);
+    } catch (const SqlError&) {
+      const auto passes = [&](uint16_t place) {
+        try {
+          return operand_->keep_true(batch, {&place, 1}) > 0;
+        } catch (const SqlError&) {
+          return true;
+        }
+      };
+      return std::ranges::copy_if(asked_, places.begin(), passes).out - places.begin();
+    }
+  }
+
+ private:
+  Operand compute(const Places& places) override {
+    true_.assign(places.list.begin(), places.list.end());
+    true_.resize(keep_true(places.batch, true_));
+    pieces_.start(places);
+    pieces_.add(truth(true), pieces_.close_where([&](size_t place) {
+      return std::ranges::binary_search(true_, place);
+    }));
+    pieces_.add(truth(false), pieces_.open());
+    return pieces_.join(places);
+  }
+
+  const Node operand_;
+  PlaceList asked_, true_;
+  Pieces pieces_;
+};
+
 class Coalesce final : public BatchExpr {
  public:
   Coalesce(const CoalesceExpr& expr, const RowEvaluator& evaluate) {
@@ -504,6 +545,7 @@ Node make_loop(const Expr& expr, const RowEvaluator& evaluate) {
   if (const auto* node = expr.as<InListExpr>()) return std::make_unique<InList>(*node, evaluate);
   if (const auto* node = expr.as<CaseExpr>()) return std::make_unique<Case>(*node, evaluate);
   if (const auto* node = expr.as<CoalesceExpr>()) return std::make_unique<Coalesce>(*node, evaluate);
+  if (const auto* node = expr.as<AttemptExpr>()) return std::make_unique<Attempt>(*node, evaluate);
   if (const auto* node = expr.as<CollateExpr>()) return make_batch_expr(*node->operand, evaluate);
   if (const auto* node = expr.as<QuantifiedExpr>())
     if (const auto* array = std::get_if<Box<Expr>>(&node->right); array && is_constant(**array, evaluate))
