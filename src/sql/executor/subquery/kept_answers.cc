@@ -243,13 +243,18 @@ bool KeptAnswers::make(RowStream& source, const ColumnScope& scope, JoinKeys key
     });
   };
   const auto has_room = [&] { return rows.bytes() + row_keys.bytes() <= most_kept_bytes(); };
-  block.run(count_rows, [&](Batch& batch) {
-    rows.append(batch);
-    Batch last{.size = batch.size, .columns = {}, .rows = batch.rows};
-    std::copy(batch.columns.begin() + width, batch.columns.end(), std::back_inserter(last.columns));
-    row_keys.append(last);
-    return has_room();
+  // Without what a run compares, nothing may tie two of the tables together: they would make all pairs.
+  Turn turn(queries_.txn, source_.joins.empty() ? UINT64_MAX : most_rows);
+  const bool is_done = turn.take([&] {
+    block.run(count_rows, [&](Batch& batch) {
+      rows.append(batch);
+      Batch last{.size = batch.size, .columns = {}, .rows = batch.rows};
+      std::copy(batch.columns.begin() + width, batch.columns.end(), std::back_inserter(last.columns));
+      row_keys.append(last);
+      return has_room();
+    });
   });
+  if (!is_done) return true;
   if (!has_room()) return false;
   if (read > most_rows) return true;  // the joins make more of their tables than the runs have cost yet
 
