@@ -131,8 +131,8 @@ class SubqueryJoiner {
           if (!std::ranges::binary_search(condition.sources, reached[next])) continue;
           for (const uint32_t other : condition.sources) {
             if (std::ranges::count(reached, other) > 0) continue;
-            if (other == found || plan_.sources[other].where) return false;
-            reached.push_back(other);
+            if (plan_.sources[other].where) return false;
+            if (other != found) reached.push_back(other);
           }
         }
       }
