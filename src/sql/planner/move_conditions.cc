@@ -5,6 +5,7 @@
 
 #include "sql/eval/bind_names.h"
 #include "sql/planner/column_condition.h"
+#include "sql/planner/constant_values.h"
 #include "sql/planner/equalities.h"
 #include "sql/planner/missing_partners.h"
 #include "sql/planner/null_rejection.h"
@@ -65,11 +66,31 @@ std::vector<JoinCondition> find_safe_parts(const JoinDraft& draft, const std::ve
   return parts;
 }
 
+void put_nulls(Expr& expr) {
+  if (expr.as<InputRefExpr>())
+    expr = LiteralExpr();
+  else
+    for_each_child(expr, put_nulls);
+}
+
+// Whether a condition that may fail drops the NULLs that stand for a missing row: it can be asked.
+bool drops_missing_row(const JoinDraft& draft, const JoinCondition& condition) {
+  const auto* attempt = condition.expr.as<AttemptExpr>();
+  const auto is_of_run = [&](const Expr& node) { return node.as<ParameterExpr>() || draft.supplied.have(node); };
+  if (attempt == nullptr || condition.sources.size() != 1 || any_expr(*attempt->operand, is_of_run)) return false;
+  Expr of_nulls = *attempt->operand;
+  put_nulls(of_nulls);
+  const auto value = try_constant(of_nulls, draft.context);
+  return value && !is_true(*value);
+}
+
 // Of the joins before `end`, whose rows pass the condition only where it is true.
 void drop_unmatched_rows(JoinDraft& draft, const JoinCondition& condition, uint32_t end) {
   for (const uint32_t source : condition.sources) {
     const auto is_of_source = [&](uint32_t column) { return draft.source_of[column] == source; };
-    if (!condition.is_safe || source >= end || !rejects_nulls(condition.expr, is_of_source)) continue;
+    if (!condition.is_safe || source >= end ||
+        !(rejects_nulls(condition.expr, is_of_source) || drops_missing_row(draft, condition)))
+      continue;
     for (uint32_t join = std::max(source, 1U); join < end; ++join) {
       JoinType& type = draft.plan.sources[join].type;
       type = join == source ? without_unmatched_left_rows(type) : without_unmatched_right_rows(type);
