@@ -43,10 +43,8 @@ bool is_known(const JoinDraft& draft, const JoinCondition& condition) {
 // by their keys before:
 //
 //   a.x = b.x AND a.y = c.y AND b.n = 1 OR a.x = b.x AND a.y = c.y AND c.n = 2
-//
-// An ON that may fail would meet other pairs then.
 void add_common_equalities(const JoinDraft& draft, const Expr& condition, std::vector<JoinCondition>& parts) {
-  if (!is_disjunction(condition) || !draft.are_safe(1, draft.count())) return;
+  if (!is_disjunction(condition)) return;
   for (const BinaryExpr* equality : find_equalities(condition))
     draft.find_sources(parts.emplace_back(JoinCondition{.expr = *equality, .is_safe = true}), draft.scope);
 }
