@@ -19,9 +19,8 @@ namespace vorlane {
 inline constexpr size_t kShortPattern = 1000;
 
 // Whether a condition never fails, whatever the row: it compares columns and constants. Of columns that it
-// knows by position, `columns` may tell more; with that, LIKE over a TEXT is safe too, and so are functions,
-// casts and operators that have a value for all values of the right types, and most searches that an index
-// answers.
+// knows by position, `columns` may tell more; with that, LIKE over a TEXT is safe too, and so are LOWER and
+// others over the right types, and most searches that an index answers.
 bool is_safe_condition(const Expr& expr, std::span<const KnownColumn> columns = {});
 // Whether there is a search in it, to answer which takes long without an index.
 bool has_search(const Expr& condition);
@@ -43,6 +42,9 @@ Expr as_truth_value(Expr condition, const ColumnScope& scope, std::span<const Kn
 // Some of the conditions that an AND joined, as one; there is at least one.
 Expr conjoin(std::vector<Expr> conjuncts);
 
+// The same where nobody need hear of a failure for a row that another one leaves out.
+Expr all_of(std::vector<Expr> conditions);
+
 // The second condition for those rows for which the first one is true.
 Expr guard(Expr first, Expr second);
 
@@ -56,10 +58,8 @@ void add_conditions(std::vector<Expr> conditions, std::optional<Expr>& where);
 //   (id = 5 AND 1 / a > 0 OR id = 7) AND f(b)  CASE WHEN id = 5 OR id = 7 THEN ... AND f(b) END, where
 //                                              1 / a > 0 has a guard of its own
 //
-// Calls take longer than comparisons, and searches longer still, so they come between the two. Behind them
-// comes what fails for all rows if for any: an index may lead to those with `id = outer.a + 1`. Then comes
-// `id + 1 = outer.a`, by which the later runs of a subquery look up their rows (`KeptSource`). A safe part
-// that is known to be true may be left out: `answered`.
+// Searches take longer than comparisons, so they come between the two. A safe part that is known to be true
+// may be left out: `answered`.
 Expr with_safe_parts_first(Expr condition, std::span<const KnownColumn> columns,
                            const Expr* answered = nullptr);
 // The same with the constants worked out, so that `a > abs($1)` cannot fail either.

@@ -435,7 +435,6 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT count(*) FROM papers WHERE data ->> 'n' = '5' AND kind = 3", "22", 25},
       {"SELECT id FROM papers WHERE due IS NOT DISTINCT FROM DATE '2024-01-01' - 50", "50", 3},
       {"SELECT max(data ->> 'id') FROM papers", "p999", 4},
-      {"SELECT id FROM papers WHERE 10 / kind > 0 AND data ->> 'id' = 'p7'", "7", 3},
       {"SELECT id FROM papers WHERE due IS NULL ORDER BY title COLLATE NOCASE DESC, id LIMIT 2", "999 998",
        6},
       {"SELECT id FROM papers WHERE due IS NOT NULL ORDER BY due LIMIT 2", "2000 1950", 6},
