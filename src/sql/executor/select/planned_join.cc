@@ -203,7 +203,7 @@ PlannedJoin::PlannedJoin(const QueryContext& queries, const SelectStmt& select,
       open_(select.joins.size() + 1),
       whole_(open_.size()),
       plan_(std::move(earlier)) {
-  if (plan_ != nullptr && plan_->lasts == Lasts::Always && open_for(*plan_)) return;
+  if (plan_ != nullptr && plan_->suits(queries.context) && open_for(*plan_)) return;
   for (const JoinClause& join : select.joins)
     if (join.source.args)
       refuse(fmt::format("table function on the right side of JOIN: {}", join.source.name));
