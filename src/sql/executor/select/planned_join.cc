@@ -109,7 +109,7 @@ class PlannedJoin::Run {
   std::vector<const JoinPlan::Link*> links_to(const JoinStep& step) const {
     std::vector<const JoinPlan::Link*> links;
     if (restores_order() || keeps_unmatched_right_rows(step.type) ||
-        !is_repeatable(*join_.select_, join_.queries_.catalog))
+        !is_repeatable_in_statement(*join_.select_, join_.queries_.catalog))
       return links;
     const auto before = std::prev(std::ranges::find(steps_, step.source, &JoinStep::source));
     for (const JoinPlan::Link& link : plan_.links) {
