@@ -28,7 +28,7 @@ class BatchReader {
   // Leaves out the rows that do not pass, and all from the first that fails. Returns that failure.
   std::exception_ptr keep_passing(Batch& batch);
 
-  // Whether the test may tell the same row something else when it is asked again.
+  // Whether the test may tell the same row something else another time.
   bool has_volatile_condition();
 
  private:

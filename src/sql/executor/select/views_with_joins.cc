@@ -28,15 +28,6 @@ namespace {
 // Views over views could multiply to thousands, and planning a join takes time for each pair of its sources.
 constexpr size_t kMostSources = 64;
 
-// Whether a condition fails for no row. This run can tell what constants give, as CURRENT_DATE - 30.
-bool never_fails(const Expr& condition, const StatementContext& context,
-                 std::span<const KnownColumn> columns = {}) {
-  if (is_safe_condition(condition, columns)) return true;
-  Expr folded = condition;
-  fold_lasting_constants(folded, context);
-  return is_safe_condition(folded, columns);
-}
-
 // The tables that stand in the place of a view.
 struct JoinedTables {
   std::vector<JoinClause> items;      // the first has no ON
@@ -117,19 +108,20 @@ class ViewReader {
     for (size_t number = 1; number < tables_.size(); ++number) {
       const JoinClause& join = view_.joins[number - 1];
       std::vector<Expr> on;
-      if (join.on_clause && !add_conditions(*join.on_clause, on)) return false;
+      if (join.on_clause && !add_conditions(*join.on_clause, is_inner(join.join_type), on)) return false;
       joined_.items[number].join_type = join.join_type;
       if (!on.empty()) joined_.items[number].on_clause = conjoin(std::move(on));
     }
     return !view_.where_clause ||
-           (can_stand_alone(*view_.where_clause) && add_conditions(*view_.where_clause, joined_.conditions));
+           (can_stand_alone(*view_.where_clause) &&
+            add_conditions(*view_.where_clause, /*may_fail=*/true, joined_.conditions));
   }
 
   // Behind an outer join the WHERE stays among the conditions of the block, one of which may fail. Whoever
   // tests them there knows no types, and so not that NOT gone is safe. But what reads none of the columns
   // that the join may fill with NULLs moves down to the tables.
   bool can_stand_alone(const Expr& where) const {
-    if (is_inner(joined_.items.back().join_type) || never_fails(where, inside_.context)) return true;
+    if (is_inner(joined_.items.back().join_type) || is_safe_condition(where)) return true;
     return std::ranges::all_of(joined_.items, passes_left_rows, &JoinClause::join_type) &&
            !any_expr(where, [&](const Expr& expr) {
              const uint32_t position = named_position(expr, scope_, supplied_);
@@ -139,15 +131,22 @@ class ViewReader {
            });
   }
 
-  // Adds the parts of a condition. False when one may fail: elsewhere it would do so for other rows.
-  bool add_conditions(const Expr& written, std::vector<Expr>& conditions) {
+  // Adds the parts of a condition. That of an outer join may not fail: elsewhere it would do so for other
+  // rows.
+  bool add_conditions(const Expr& written, bool may_fail, std::vector<Expr>& conditions) {
     for (const Expr* part : split_conjuncts(written)) {
       auto condition = with_positions(*part, scope_, inside_.context);
-      if (!condition || !never_fails(*condition, inside_.context, known_)) return false;
+      if (!condition || !(may_fail || never_fails(*condition))) return false;
       replace_columns(*condition, [&](const InputRefExpr& column) { return column_at(column.index); });
       conditions.push_back(*std::move(condition));
     }
     return true;
+  }
+
+  // This statement can tell what constants give, as CURRENT_DATE - 30, and the next one asks anew.
+  bool never_fails(Expr condition) const {
+    fold_lasting_constants(condition, inside_.context);
+    return is_safe_condition(condition, known_);
   }
 
   // The column as the block around names it.
@@ -220,15 +219,16 @@ bool means_the_same_when_joined(const SelectStmt& block, const std::vector<Selec
   });
 }
 
-// Whether a join fails for no row, whatever the types of the columns are.
-bool is_safe(const JoinClause& join, const StatementContext& context) {
-  return !join.source.is_lateral() && (!join.on_clause || never_fails(*join.on_clause, context));
+// Whether a join may get fewer rows than are written before it: it fails for none of the others.
+bool may_lack_rows(const JoinClause& join) {
+  return !join.source.is_lateral() &&
+         (is_inner(join.join_type) || !join.on_clause || is_safe_condition(*join.on_clause));
 }
 
 // Puts the tables in the place of a source, unless the block would give other rows or meet other errors.
-void replace_source(JoinedTables tables, size_t source, const StatementContext& context, SelectStmt& block) {
+void replace_source(JoinedTables tables, size_t source, SelectStmt& block) {
   JoinClause* const join = source > 0 ? &block.joins[source - 1] : nullptr;
-  if (join != nullptr && !(is_inner(join->join_type) && is_safe(*join, context) &&
+  if (join != nullptr && !(is_inner(join->join_type) && !join->source.is_lateral() &&
                            std::ranges::all_of(tables.items, passes_left_rows, &JoinClause::join_type)))
     return;
   std::vector<Expr> conditions = std::move(tables.conditions);
@@ -240,8 +240,8 @@ void replace_source(JoinedTables tables, size_t source, const StatementContext& 
     add_conditions(std::move(conditions), last.on_clause);
     if (last.on_clause) last.join_type = JoinType::Inner;
   } else if (!conditions.empty()) {
-    const auto lets_decide_later = [&](const JoinClause& other) {
-      return passes_left_rows(other.join_type) && is_safe(other, context);
+    const auto lets_decide_later = [](const JoinClause& other) {
+      return passes_left_rows(other.join_type) && may_lack_rows(other);
     };
     // A bare name in ON may mean several columns where later sources are known as well.
     const bool has_bare_name =
@@ -312,7 +312,7 @@ std::optional<SelectStmt> join_tables_of_views(const QueryContext& queries, cons
     }
     const size_t added = joined->joins.size() - block.joins.size();  // by the views before this one
     if (joined->joins.size() + view->items.size() <= kMostSources)
-      replace_source(*std::move(view), source + added, queries.context, *joined);
+      replace_source(*std::move(view), source + added, *joined);
   }
   if (!joined || joined->joins.size() == block.joins.size()) return std::nullopt;
   if (has_star) replace_stars(joined->columns, columns);
