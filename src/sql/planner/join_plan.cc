@@ -96,6 +96,12 @@ WantedRows JoinPlan::wanted_of(uint32_t source, const std::optional<Expr>& condi
           .order = order == Order::Any ? RowOrder::Any : RowOrder::OfKey};
 }
 
+bool JoinPlan::suits(const StatementContext& context) const {
+  return std::ranges::all_of(typed_constants, [&](const TypedConstant& typed) {
+    return type_in_run(typed.constant, context) == typed.type;
+  });
+}
+
 std::optional<uint32_t> JoinPlan::find_only_source(std::span<const uint32_t> positions) const {
   std::optional<uint32_t> only;
   for (const uint32_t position : positions) {

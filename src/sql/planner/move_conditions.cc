@@ -79,10 +79,10 @@ void put_nulls(Expr& expr) {
 
 // Whether a condition that may fail drops the NULLs that stand for a missing row: it can be asked.
 bool drops_missing_row(const JoinDraft& draft, const JoinCondition& condition) {
-  const auto is_of_run = [&](const Expr& node) { return node.as<ParameterExpr>() || draft.supplied.have(node); };
-  if (condition.sources.size() != 1 || any_expr(condition.expr, is_of_run)) return false;
+  if (condition.sources.size() != 1) return false;
   Expr of_nulls = condition.expr;
   put_nulls(of_nulls);
+  if (expr_has_parameter(of_nulls) || !expr_is_constant(of_nulls)) return false;  // the plan may last longer
   const auto value = try_constant(of_nulls, draft.context);
   return value && !is_true(*value);
 }
