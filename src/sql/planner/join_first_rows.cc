@@ -57,7 +57,8 @@ std::optional<JoinPlan::FirstRows> find_first_in_table(const JoinDraft& draft, u
 std::optional<JoinPlan::FirstRows> find_first_of_rows(JoinDraft& draft) {
   if (!draft.select.limit ||
       (!draft.select.order_by.empty() &&
-       (!std::ranges::all_of(draft.plan.sources, &JoinPlan::Source::has_safe_conditions) || draft.plan.result_may_fail)))
+       (!std::ranges::all_of(draft.plan.sources, &JoinPlan::Source::has_safe_conditions) ||
+        draft.plan.result_may_fail)))
     return std::nullopt;
   std::vector<OrderByItem> order_by;
   std::vector<uint32_t> columns;

@@ -19,8 +19,8 @@
 namespace vorlane {
 namespace {
 
-// What an outer join asks fails for the rows that come to it. So where that may fail, it waits for all that is
-// written before it, in whatever order these are joined. False where that is not sure.
+// What an outer join asks fails for the rows that come to it. So where that may fail, it waits for all that
+// is written before it, in whatever order these are joined. False where that is not sure.
 bool hold_back_failures(JoinDraft& draft) {
   for (uint32_t join = 1; join < draft.count(); ++join) {
     if (draft.is_lateral(join)) return false;

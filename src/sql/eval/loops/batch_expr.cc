@@ -527,9 +527,8 @@ class AllOf final : public BatchExpr {
     true_.assign(places.list.begin(), places.list.end());
     true_.resize(keep_true(places.batch, true_));
     pieces_.start(places);
-    pieces_.add(truth(true), pieces_.close_where([&](size_t place) {
-      return std::ranges::binary_search(true_, place);
-    }));
+    pieces_.add(truth(true),
+                pieces_.close_where([&](size_t place) { return std::ranges::binary_search(true_, place); }));
     pieces_.add(truth(false), pieces_.open());
     return pieces_.join(places);
   }
