@@ -449,6 +449,24 @@ TEST_F(Join, AsksASubqueryOnceForARow) {
   }
 }
 
+// Without the values of a run, nothing ties these tables together, so no query for all runs makes its pairs.
+TEST_F(Join, OfASubqueryMakesNoMorePairsThanItsRunsAreWorth) {
+  const std::string numbers =
+      "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 400) ";
+  for (const char* table : {"bill", "product"}) {
+    run(fmt::format("CREATE TABLE {} (id INTEGER PRIMARY KEY, n INTEGER)", table));
+    run(fmt::format("INSERT INTO {} {} SELECT i, i % 9 FROM n", table, numbers));
+  }
+  for (const char* from_where :
+       {"bill b, product p WHERE b.id = l.id AND p.id = l.n + 1",
+        "bill b JOIN product p ON p.n >= b.n - 9 WHERE b.id = l.id AND p.id = l.n + 1"}) {
+    const VisitScope scope(*txn_);
+    const char* const sums = "SELECT sum((SELECT b.n + p.n FROM {})) FROM bill l WHERE id <= 198";
+    EXPECT_EQ(result(parse(fmt::format(fmt::runtime(sums), from_where))), "SUM(?) / Integer(1584) ");
+    EXPECT_LT(scope.count_pairs(), 400 * 400 / 2) << from_where;
+  }
+}
+
 TEST_F(Join, FindsTheKeysThatAllSidesOfAnOrName) {
   run("CREATE TABLE step (id INTEGER PRIMARY KEY, next INTEGER, n INTEGER)");
   for (int i = 1; i <= 300; ++i) run(fmt::format("INSERT INTO step VALUES ({0}, {0} * 7 % 300, {0} % 9)", i));
