@@ -5,6 +5,7 @@
 
 #include "base/error.h"
 #include "sql/eval/eval_batch.h"
+#include "sql/executor/join/kept_sides.h"
 #include "sql/executor/select/from.h"
 #include "sql/executor/select/join_estimate.h"
 #include "sql/executor/select/read_partners.h"
@@ -21,7 +22,7 @@ JoinReader::JoinReader(const QueryContext& queries, const SelectStmt& select, co
       plan_(plan),
       whole_(whole),
       sides_(sides),
-      sources_(queries, plan, std::move(sources)),
+      sources_(queries, plan, std::move(sources), sides != nullptr ? &sides->reads() : nullptr),
       first_rows_(select, sources_, [this](uint32_t source) { keep(source); }) {
   for (uint32_t source = 0; source < sources_.size(); ++source) estimate_source(sources_, source);
 }

@@ -6,6 +6,7 @@
 #include <span>
 #include <vector>
 
+#include "sql/executor/join/keyed_reads.h"
 #include "sql/executor/query_context.h"
 #include "sql/executor/row_stream.h"
 #include "sql/executor/select/made_source.h"
@@ -32,17 +33,23 @@ struct JoinSource {
 
 // All sources of one run, by their numbers in the plan, and the keys by which the rows of one lead to those
 // of another (JoinPlan::Link). By `c.id = o.cid`, the kept customers 4 and 17 have the keys 4 and 17 for the
-// column `cid` of the orders. It refers to what it is given.
+// column `cid` of the orders. It refers to what it is given. `reads` are what runs of the plan share; may be
+// null.
 class JoinSources {
  public:
   // Of so many keys the rows are counted, to tell those of all.
   static constexpr size_t kSampledKeys = 8;
 
-  JoinSources(const QueryContext& queries, const JoinPlan& plan, std::vector<JoinSource> sources)
-      : queries_(queries), plan_(plan), sources_(std::move(sources)) {}
+  JoinSources(const QueryContext& queries, const JoinPlan& plan, std::vector<JoinSource> sources,
+              KeyedReads* reads)
+      : queries_(queries), plan_(plan), reads_(reads), sources_(std::move(sources)) {}
 
   const QueryContext& queries() const noexcept { return queries_; }
   const JoinPlan& plan() const noexcept { return plan_; }
+  // The reads that are planned for so many keys. Null: each run plans its own.
+  KeyedReads* reads_by(std::span<const Value> keys) const noexcept {
+    return KeyedReads::serve(keys) ? reads_ : nullptr;
+  }
 
   uint32_t size() const noexcept { return static_cast<uint32_t>(sources_.size()); }
   JoinSource& operator[](uint32_t source) noexcept { return sources_[source]; }
@@ -74,6 +81,7 @@ class JoinSources {
 
   const QueryContext& queries_;
   const JoinPlan& plan_;
+  KeyedReads* const reads_;
   std::vector<JoinSource> sources_;
   mutable std::map<const JoinPlan::Link*, std::optional<std::vector<Value>>> keys_of_kept_;
 };

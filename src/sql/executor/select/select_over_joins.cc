@@ -185,7 +185,7 @@ class JoinBlock final : public RowStream {
   }
 
   // They have counted what was done in vain, and would read more because of that.
-  void forget_sides() { sides_.emplace(queries_, *select_, join_plan_, nullptr); }
+  void forget_sides() { sides_.emplace(queries_, *select_, join_plan_, reads_, nullptr); }
 
   RanOver join_first(uint64_t count, FirstRowsBy by, const BatchSink& sink) {
     auto ran_over = RanOver::None;
@@ -250,7 +250,8 @@ class JoinBlock final : public RowStream {
     page_.reset();
     join_plan_ = join_->plan();
     limit_to(join_plan_->lasts);
-    sides_.emplace(queries_, *select_, join_plan_, has_kept_plan() ? queries_.parts : nullptr);
+    reads_ = has_kept_plan() ? plan_->reads : std::make_shared<KeyedReads>(join_plan_);
+    sides_.emplace(queries_, *select_, join_plan_, reads_, has_kept_plan() ? queries_.parts : nullptr);
     return contains_subquery(*select_) ? prepare_subqueries() : bind_block();
   }
 
@@ -297,6 +298,7 @@ class JoinBlock final : public RowStream {
   std::shared_ptr<const JoinSelect> plan_;  // null with subqueries
   std::optional<PlannedJoin> join_;
   std::shared_ptr<const JoinPlan> join_plan_;
+  std::shared_ptr<KeyedReads> reads_;
   std::optional<KeptSides> sides_;
   std::optional<OpenBlock> block_;
   std::optional<SourceFilter> filter_;             // of rows that are to be joined
