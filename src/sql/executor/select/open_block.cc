@@ -2,8 +2,6 @@
 
 #include <utility>
 
-#include "sql/value/sql_error.h"
-
 namespace vorlane {
 
 OpenBlock::OpenBlock(const BlockPlan& plan, const RowEvaluator& evaluate)
@@ -23,15 +21,9 @@ OpenBlock::OpenBlock(const QueryContext& queries, std::shared_ptr<const Prepared
       known_(known),
       block_(prepared_->select, columns, evaluate_, width_ + slots_->vary(), known) {}
 
-void OpenBlock::leave_out_early(Batch& batch) {
-  if (!early_filter_) early_filter_.emplace(*prepared_->select.where_clause, evaluate_);
-  slots_->work_ahead(batch);
-  const std::vector<uint16_t> rows = batch.rows;
-  try {
-    early_filter_->pass(batch, [](Batch&) { return true; });
-  } catch (const SqlError&) {
-    batch.rows = rows;
-  }
+void OpenBlock::leave_out_early(const Expr& attempt, Batch& batch) {
+  slots_->work_ahead(batch, &attempt);
+  attempts_.try_emplace(&attempt, attempt, evaluate_).first->second.pass(batch, [](Batch&) { return true; });
 }
 
 void OpenBlock::filter(const BatchProducer& produce, const BatchSink& sink) {
@@ -47,12 +39,18 @@ void OpenBlock::filter(const BatchProducer& produce, const BatchSink& sink) {
 void OpenBlock::run(const BatchProducer& produce, const BatchSink& sink) {
   if (!has_subqueries()) return block_.run(produce, sink);
   if (!prepared_->plain_condition) return run_after_plain_condition(produce, sink);
-  if (!plain_filter_) plain_filter_.emplace(*prepared_->plain_condition, evaluate_, known_);
+  if (!plain_filter_) make_plain_filter();
   const BatchProducer passing = [this, &produce](const BatchSink& next) {
     if (!plain_filter_->lets_none_pass())
       produce([this, &next](Batch& batch) { return plain_filter_->pass(batch, next); });
   };
   run_after_plain_condition(passing, sink);
+}
+
+void OpenBlock::make_plain_filter() {
+  std::optional<Expr> whole;  // no row has its number yet
+  if (!prepared_->select.joins.empty() && !numbers_rows()) whole = prepared_->with_whole_where().where_clause;
+  plain_filter_.emplace(*prepared_->plain_condition, evaluate_, known_, whole ? &*whole : nullptr);
 }
 
 void OpenBlock::run_after_plain_condition(const BatchProducer& produce, const BatchSink& sink) {

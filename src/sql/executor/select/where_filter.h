@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -10,12 +11,15 @@
 namespace vorlane {
 
 // Leaves out the rows for which a part of WHERE is not true. The evaluator has the scope of its names, and
-// outlives this, as WHERE does.
+// outlives this, as WHERE does. `whole` is all of it where the rows are joined, else null: of these none
+// fails that any part leaves out.
 class WhereFilter {
  public:
-  WhereFilter(const Expr& where, const RowEvaluator& evaluate, std::span<const KnownColumn> known = {})
+  WhereFilter(const Expr& where, const RowEvaluator& evaluate, std::span<const KnownColumn> known = {},
+              const Expr* whole = nullptr)
       : condition_(with_safe_parts_first(evaluate.bind(where), known, evaluate.context)),
-        filter_(condition_, evaluate),
+        attempt_(whole != nullptr ? std::optional(evaluate.bind(attempt_parts(*whole))) : std::nullopt),
+        filter_(condition_, evaluate, attempt_ ? &*attempt_ : nullptr),
         context_(evaluate.context),
         constants_(find_constants(where, evaluate.scope, SuppliedRows::of(context_))) {}
   WhereFilter(const WhereFilter&) = delete;
@@ -28,6 +32,7 @@ class WhereFilter {
 
  private:
   const Expr condition_;
+  const std::optional<Expr> attempt_;
   BatchFilter filter_;
   const StatementContext& context_;
   const std::vector<const Expr*> constants_;
