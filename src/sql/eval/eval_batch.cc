@@ -56,8 +56,8 @@ struct BatchFilter::Loops {
   std::vector<uint16_t> places = {};  // a copy, since the batch must stay as it is when they fail
 };
 
-BatchFilter::BatchFilter(const Expr& condition, const RowEvaluator& evaluate, const Expr* attempt)
-    : condition_(condition), evaluate_(evaluate), attempt_(attempt), read_(condition, evaluate.context) {}
+BatchFilter::BatchFilter(const Expr& condition, const RowEvaluator& evaluate)
+    : condition_(condition), evaluate_(evaluate), read_(condition, evaluate.context) {}
 BatchFilter::BatchFilter(BatchFilter&&) noexcept = default;
 BatchFilter::~BatchFilter() = default;
 
@@ -67,21 +67,10 @@ bool BatchFilter::pass(Batch& batch, const BatchSink& sink) {
 
   size_t kept = 0;
   const auto failure = step_through(batch, read_, evaluate_.cancel(), [&](uint16_t place, auto row) {
-    if (passes(batch, place, row)) batch.rows[kept++] = place;
+    if (is_true(evaluate_(condition_, row))) batch.rows[kept++] = place;
   });
   batch.rows.resize(kept);
   return hand_on(batch, sink, failure);
-}
-
-bool BatchFilter::passes(const Batch& batch, uint16_t place, std::span<const Value> row) const {
-  try {
-    return is_true(evaluate_(condition_, row));
-  } catch (const SqlError&) {
-    if (attempt_ == nullptr) throw;
-    BatchRow whole(batch, ColumnsRead(*attempt_, evaluate_.context));
-    if (is_true(evaluate_(*attempt_, whole.at(place)))) throw;
-    return false;
-  }
 }
 
 bool BatchFilter::try_loops(Batch& batch) {

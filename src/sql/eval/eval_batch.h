@@ -21,8 +21,7 @@ namespace vorlane {
 // Leaves out the rows for which a condition is not true.
 class BatchFilter {
  public:
-  // `attempt` never fails, and may be null. Where the condition does, it may still leave out the row.
-  BatchFilter(const Expr& condition, const RowEvaluator& evaluate, const Expr* attempt = nullptr);
+  BatchFilter(const Expr& condition, const RowEvaluator& evaluate);
   BatchFilter(BatchFilter&&) noexcept;
   ~BatchFilter();
 
@@ -32,11 +31,9 @@ class BatchFilter {
   struct Loops;
 
   bool try_loops(Batch& batch);
-  bool passes(const Batch& batch, uint16_t place, std::span<const Value> row) const;
 
   const Expr& condition_;
   const RowEvaluator& evaluate_;
-  const Expr* const attempt_;
   ColumnsRead read_;
   std::unique_ptr<Loops> loops_;  // from the first batch on that is worth them
 };

@@ -220,12 +220,6 @@ Expr as_truth_value(Expr condition) {
   return guard(std::move(condition), LiteralExpr{Value::boolean(true)});
 }
 
-Expr attempt_parts(const Expr& condition) {
-  std::vector<Expr> parts;
-  for (const Expr* part : split_conjuncts(condition)) parts.push_back(AttemptExpr{boxed(*part)});
-  return conjoin(std::move(parts));
-}
-
 Expr conjoin(std::vector<Expr> conjuncts) {
   // AND refuses what is no truth value, and a lone condition must do the same.
   Expr joined = gives_boolean(conjuncts.front())

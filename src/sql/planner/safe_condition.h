@@ -39,9 +39,6 @@ Expr as_truth_value(Expr condition);
 // The same where its names mean columns of which something is known.
 Expr as_truth_value(Expr condition, const ColumnScope& scope, std::span<const KnownColumn> columns);
 
-// False where a part of the condition leaves out the row, whether others fail or not.
-Expr attempt_parts(const Expr& condition);
-
 // Some of the conditions that an AND joined, as one; there is at least one.
 Expr conjoin(std::vector<Expr> conjuncts);
 

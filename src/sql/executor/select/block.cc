@@ -42,9 +42,7 @@ void SelectBlock::run(const BatchProducer& produce, const BatchSink& sink) {
 }
 
 void SelectBlock::filter(const BatchProducer& produce, const BatchSink& sink) {
-  if (!where_)
-    where_.emplace(*select_.where_clause, evaluate_, known_,
-                   select_.joins.empty() ? nullptr : &*select_.where_clause);
+  if (!where_) where_.emplace(*select_.where_clause, evaluate_, known_);
   if (!where_->lets_none_pass()) produce(through(*where_, sink));
 }
 

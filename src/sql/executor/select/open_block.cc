@@ -39,18 +39,12 @@ void OpenBlock::filter(const BatchProducer& produce, const BatchSink& sink) {
 void OpenBlock::run(const BatchProducer& produce, const BatchSink& sink) {
   if (!has_subqueries()) return block_.run(produce, sink);
   if (!prepared_->plain_condition) return run_after_plain_condition(produce, sink);
-  if (!plain_filter_) make_plain_filter();
+  if (!plain_filter_) plain_filter_.emplace(*prepared_->plain_condition, evaluate_, known_);
   const BatchProducer passing = [this, &produce](const BatchSink& next) {
     if (!plain_filter_->lets_none_pass())
       produce([this, &next](Batch& batch) { return plain_filter_->pass(batch, next); });
   };
   run_after_plain_condition(passing, sink);
-}
-
-void OpenBlock::make_plain_filter() {
-  std::optional<Expr> whole;  // no row has its number yet
-  if (!prepared_->select.joins.empty() && !numbers_rows()) whole = prepared_->with_whole_where().where_clause;
-  plain_filter_.emplace(*prepared_->plain_condition, evaluate_, known_, whole ? &*whole : nullptr);
 }
 
 void OpenBlock::run_after_plain_condition(const BatchProducer& produce, const BatchSink& sink) {

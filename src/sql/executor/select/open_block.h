@@ -58,8 +58,6 @@ class OpenBlock {
   void filter(const BatchProducer& produce, const BatchSink& sink);
 
  private:
-  void make_plain_filter();
-
   const std::shared_ptr<const PreparedSelect> prepared_;  // null: the block has no subqueries,
   std::optional<SubquerySlots> slots_;                    // and so no slots
   const RowEvaluator evaluate_;

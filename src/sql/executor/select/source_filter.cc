@@ -5,7 +5,7 @@
 
 #include "sql/eval/bind_names.h"
 #include "sql/planner/block_plan.h"
-#include "sql/planner/safe_condition.h"
+#include "sql/planner/column_condition.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
 
@@ -37,7 +37,7 @@ SourceFilter::SourceFilter(const PreparedSelect& prepared, const JoinPlan& plan,
       block_(block),
       wants_all_rows_(!prepared.select.limit || !prepared.select.order_by.empty() ||
                       is_grouped(prepared.select)),
-      conditions_(plan.sources.size()) {
+      attempts_(plan.sources.size(), AllOfExpr{.is_attempt = true}) {
   const std::optional<Expr>& where = prepared.select.where_clause;
   if (!where || any_expr(*where, varies_by_call) || block.numbers_rows() ||
       !std::ranges::all_of(plan.sources, passes_unnoticed))
@@ -45,7 +45,7 @@ SourceFilter::SourceFilter(const PreparedSelect& prepared, const JoinPlan& plan,
   for (const Expr* part : split_conjuncts(*where)) {
     const auto only = find_only_source(prepared, plan, SuppliedRows::of(block.context()), *part);
     if (!only || !reads_slot(*part) || !passes_right_rows(plan.sources[*only].type)) continue;
-    add_conditions({attempt_parts(*part)}, conditions_[*only]);
+    attempts_[*only].as<AllOfExpr>()->conditions.push_back(*part);
   }
 }
 
@@ -63,7 +63,7 @@ void SourceFilter::leave_out_rows(uint32_t source, Batch& batch) const {
   for (const uint32_t column : plan_.output)
     joined.columns.push_back(column - first < batch.columns.size() ? batch.columns[column - first]
                                                                    : Column());
-  block_.leave_out_early(*conditions_[source], joined);
+  block_.leave_out_early(attempts_[source], joined);
   batch.rows = std::move(joined.rows);
 }
 

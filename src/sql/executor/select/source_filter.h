@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
 #include <vector>
 
 #include "sql/executor/select/open_block.h"
@@ -24,7 +23,7 @@ class SourceFilter {
   // The block has `prepared`. All outlive this.
   SourceFilter(const PreparedSelect& prepared, const JoinPlan& plan, OpenBlock& block);
 
-  bool has(uint32_t source) const { return conditions_[source].has_value(); }
+  bool has(uint32_t source) const { return !attempts_[source].as<AllOfExpr>()->conditions.empty(); }
   // Whether the block comes to all joined rows.
   bool wants_all_rows() const noexcept { return wants_all_rows_; }
 
@@ -37,7 +36,7 @@ class SourceFilter {
   const JoinPlan& plan_;
   OpenBlock& block_;
   const bool wants_all_rows_;
-  std::vector<std::optional<Expr>> conditions_;  // by source
+  std::vector<Expr> attempts_;  // by source
 };
 
 }  // namespace vorlane

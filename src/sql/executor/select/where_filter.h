@@ -1,6 +1,5 @@
 #pragma once
 
-#include <optional>
 #include <span>
 #include <vector>
 
@@ -11,15 +10,12 @@
 namespace vorlane {
 
 // Leaves out the rows for which a part of WHERE is not true. The evaluator has the scope of its names, and
-// outlives this, as WHERE does. `whole` is all of it where the rows are joined, else null: of these none
-// fails that any part leaves out.
+// outlives this, as WHERE does.
 class WhereFilter {
  public:
-  WhereFilter(const Expr& where, const RowEvaluator& evaluate, std::span<const KnownColumn> known = {},
-              const Expr* whole = nullptr)
+  WhereFilter(const Expr& where, const RowEvaluator& evaluate, std::span<const KnownColumn> known = {})
       : condition_(with_safe_parts_first(evaluate.bind(where), known, evaluate.context)),
-        attempt_(whole != nullptr ? std::optional(evaluate.bind(attempt_parts(*whole))) : std::nullopt),
-        filter_(condition_, evaluate, attempt_ ? &*attempt_ : nullptr),
+        filter_(condition_, evaluate),
         context_(evaluate.context),
         constants_(find_constants(where, evaluate.scope, SuppliedRows::of(context_))) {}
   WhereFilter(const WhereFilter&) = delete;
@@ -32,7 +28,6 @@ class WhereFilter {
 
  private:
   const Expr condition_;
-  const std::optional<Expr> attempt_;
   BatchFilter filter_;
   const StatementContext& context_;
   const std::vector<const Expr*> constants_;
