@@ -225,7 +225,7 @@ TEST_F(Join, TestsEachSideBeforeItMakesPairs) {
   EXPECT_EQ(result(parse("SELECT COUNT(*) AS n FROM entry a JOIN entry b ON b.account = a.account "
                          "WHERE NOT EXISTS (SELECT 1 FROM cleared WHERE id = a.id) "
                          "AND NOT EXISTS (SELECT 1 FROM cleared WHERE id = b.id)")),
-            "n 6 ");
+            "n / Integer(6) ");
   EXPECT_LT(scope.count_pairs(), 1000);
 }
 
