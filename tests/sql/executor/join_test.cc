@@ -215,6 +215,20 @@ TEST_F(Join, IsMadeOnceForManyRunsThatFindNothing) {
   EXPECT_LT(scope.count_pairs(), 20 * 30'000);
 }
 
+// 300 entries of three accounts are 30,000 pairs, of which six have what WHERE asks of each side.
+TEST_F(Join, TestsEachSideBeforeItMakesPairs) {
+  run("CREATE TABLE entry (id INTEGER PRIMARY KEY, account INTEGER)");
+  run("CREATE TABLE cleared (id INTEGER PRIMARY KEY)");
+  for (int i = 1; i <= 300; ++i) run(fmt::format("INSERT INTO entry VALUES ({0}, {0} % 3)", i));
+  for (int i = 5; i <= 300; ++i) run(fmt::format("INSERT INTO cleared VALUES ({})", i));
+  const VisitScope scope(*txn_);
+  EXPECT_EQ(result(parse("SELECT COUNT(*) AS n FROM entry a JOIN entry b ON b.account = a.account "
+                         "WHERE NOT EXISTS (SELECT 1 FROM cleared WHERE id = a.id) "
+                         "AND NOT EXISTS (SELECT 1 FROM cleared WHERE id = b.id)")),
+            "n / Integer(6) ");
+  EXPECT_LT(scope.count_pairs(), 1000);
+}
+
 TEST_F(Join, TriesFewPairsOutsideOfARangeOrKey) {
   run("CREATE TABLE trip (id INTEGER PRIMARY KEY, starts INTEGER, ends INTEGER, n INTEGER, kind INTEGER)");
   for (int i = 1; i <= 300; ++i)
