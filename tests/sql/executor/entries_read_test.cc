@@ -477,6 +477,10 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT m.id FROM notes n, marks m WHERE m.node = n.id AND n.kind = 0 AND NOT EXISTS "
        "(SELECT 1 FROM marks WHERE node = n.id AND day = 3) ORDER BY m.node DESC LIMIT 3",
        "474 3087 5815", 600},
+      // What a view counts for each of its rows is counted for the first ones.
+      {"SELECT id FROM (SELECT id, (SELECT COUNT(*) FROM marks WHERE node = n.id) AS c FROM notes n) q "
+       "WHERE c > 5 ORDER BY id DESC LIMIT 3",
+       "1999 1998 1997", 500},
       // More than half of the mails, but these are long.
       {"SELECT count(*) FROM mails WHERE id < 1900 AND folder > 0", "1266", 1400},
   };

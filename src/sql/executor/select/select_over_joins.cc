@@ -340,7 +340,7 @@ class JoinedSubqueryBlock final : public RowStream {
   uint64_t count_entries() const override { return written_.count_entries(); }
 
  private:
-  static constexpr uint64_t kLeastTurn = unless_eager(10'000, 16);
+  static constexpr uint64_t kLeastTurn = unless_eager(2'000, 16);
   static constexpr uint64_t kWorkToAsk = kRowsPerSearch;
 
   // Unless it is done, no row has been handed on.
