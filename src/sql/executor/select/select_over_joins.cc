@@ -310,8 +310,8 @@ class JoinBlock final : public RowStream {
 
 // A block that also has a form with the subquery of its WHERE among the sources. This form asks for each row
 // of a table, where the block as it is written may come to few of them, or end with its LIMIT; or it may try
-// many pairs. So the two take turns, each with more work, until one is done. The joined form may also fail for
-// a row to which the block does not come. So where anything fails, the written one tells.
+// many pairs. So the two take turns, each with more work, until one is done. The joined form may also fail
+// for a row to which the block does not come. So where anything fails, the written one tells.
 class JoinedSubqueryBlock final : public RowStream {
  public:
   JoinedSubqueryBlock(const QueryContext& queries, const SelectStmt& written, const SelectStmt& joined,
