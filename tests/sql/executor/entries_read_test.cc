@@ -499,6 +499,10 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
        "WHERE o.due < CURRENT_DATE - 30) s JOIN nodes n ON n.id = s.src AND n.id < CURRENT_DATE - DATE "
        "'2000-01-01' WHERE s.id = 100",
        "100", 10},
+      // What a view counts for each of its rows is counted for the first ones.
+      {"SELECT id FROM (SELECT id, (SELECT COUNT(*) FROM marks WHERE node = n.id) AS c FROM notes n) q "
+       "WHERE c > 5 ORDER BY id DESC LIMIT 3",
+       "1999 1998 1997", 500},
       // More than half of the mails, but these are long.
       {"SELECT count(*) FROM mails WHERE id < 1900 AND folder > 0", "1266", 1400},
   };

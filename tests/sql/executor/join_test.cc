@@ -459,7 +459,7 @@ TEST_F(Join, AsksASubqueryOnceForARow) {
   for (const auto& [from_where, count] : cases) {
     const VisitScope scope(*txn_);
     EXPECT_EQ(execute_select(queries_, parse("SELECT c.id, b.id FROM " + from_where)).rows.size(), count);
-    EXPECT_LT(scope.count_pairs() + scope.count(), 20 * 300) << from_where;
+    EXPECT_LT(scope.count_pairs() + scope.count(), 40 * 300) << from_where;
   }
 }
 

@@ -299,31 +299,80 @@ class JoinBlock final : public RowStream {
   bool prefers_all_ = false;        // since the first rows were too much work in the last run
 };
 
-// A block with a subquery among the sources that it joins. That may fail for a row to which the block as it
-// is written does not come. So where anything fails, that one tells.
+// A block that also has a form with the subquery of its WHERE among the sources. This form asks for each row
+// of a table, where the block as it is written may come to few of them, or end with its LIMIT; or it may try
+// many pairs. So the two take turns, each with more work, until one is done. The joined form may also fail
+// for a row to which the block does not come. So where anything fails, the written one tells.
 class JoinedSubqueryBlock final : public RowStream {
  public:
-  JoinedSubqueryBlock(const QueryContext& queries, const SelectStmt& written, const SelectStmt& joined)
-      : queries_(queries), written_(written), joined_(queries, joined) {
-    columns = joined_.columns;
+  JoinedSubqueryBlock(const QueryContext& queries, const SelectStmt& written, const SelectStmt& joined,
+                      std::shared_ptr<const JoinPlan> plan)
+      : queries_(queries), written_(queries, written, {}, std::move(plan)), joined_(joined) {
+    columns = written_.columns;
   }
 
   void hand_to(const BatchSink& sink) override {
-    // Before the first row is handed on, the subquery has run for all.
-    const BatchProducer joined = [this](const BatchSink& rows) { joined_.hand_to(rows); };
-    if (!try_to_hand_on(joined, sink)) JoinBlock(queries_, written_).hand_to(sink);
+    auto way = Way::Long;
+    for (uint64_t most_work = std::max(kLeastTurn, count_entries()); way == Way::Long; most_work *= 8) {
+      way = hand_written_to(sink, most_work);
+      if (way == Way::Long) way = hand_joined_to(sink, kWorkToAsk * most_work);
+    }
+    if (way == Way::Failed) written_.hand_to(sink);
   }
 
-  bool narrow(const WantedOutput& wanted) override { return joined_.narrow(wanted); }
-  std::vector<KnownColumn> known_output() const override { return joined_.known_output(); }
-  uint64_t count_entries() const override { return joined_.count_entries(); }
+  bool narrow(const WantedOutput& wanted) override {
+    if (!written_.narrow(wanted)) return false;
+    wanted_ = wanted;
+    wanted_.most_entries.reset();
+    return true;
+  }
+
+  std::vector<KnownColumn> known_output() const override { return written_.known_output(); }
+  uint64_t count_entries() const override { return written_.count_entries(); }
 
  private:
-  bool reopen_sources() override { return joined_.reopen(); }
+  static constexpr uint64_t kLeastTurn = unless_eager(2'000, 16);
+  static constexpr uint64_t kWorkToAsk = kRowsPerSearch;
+
+  // Unless it is done, no row has been handed on.
+  enum class Way : uint8_t { Done, Long, Failed };
+
+  Way hand_written_to(const BatchSink& sink, uint64_t most_work) {
+    Turn turn(queries_.txn, most_work);
+    ColumnRows rows(columns.size());
+    bool has_all = false;
+    try {
+      if (!turn.take([&] { has_all = read_up_to(written_, UINT64_MAX, rows); }) || !has_all) return Way::Long;
+    } catch (const SqlError&) {
+      return Way::Failed;
+    }
+    rows.hand_to(sink);
+    return Way::Done;
+  }
+
+  // Before the first row is handed on, the subquery has run for all.
+  Way hand_joined_to(const BatchSink& sink, uint64_t most_work) {
+    Turn turn(queries_.txn, most_work);
+    const BatchProducer joined = [&](const BatchSink& rows) {
+      JoinBlock block(queries_, joined_);
+      block.narrow(wanted_);
+      block.hand_to(rows);
+    };
+    const BatchSink hand_on = [&](Batch& batch) {
+      turn.stay();
+      return sink(batch);
+    };
+    bool has_failed = false;
+    if (!turn.take([&] { has_failed = !try_to_hand_on(joined, hand_on); })) return Way::Long;
+    return has_failed ? Way::Failed : Way::Done;
+  }
+
+  bool reopen_sources() override { return written_.reopen(); }
 
   const QueryContext& queries_;
-  const SelectStmt& written_;
-  JoinBlock joined_;
+  JoinBlock written_;
+  const SelectStmt& joined_;
+  WantedOutput wanted_;
 };
 
 // Where keys lead to few rows of the joins, an IN over many rows of a table need not make a set of them.
@@ -363,20 +412,15 @@ std::vector<SearchedIn> search_members(const QueryContext& queries, SelectStmt& 
   return for_few;
 }
 
-// Null where it would be another block, or cannot be opened: the one that is written may have no rows to fail
-// for.
+// Null where it would be another block.
 StreamPtr open_joined_subquery(const QueryContext& queries, const SelectStmt& select,
                                std::shared_ptr<const JoinPlan>& plan) {
   auto joined = join_subquery(queries, select, plan);
   if (!joined) return nullptr;
   const auto kept = std::make_shared<const SelectStmt>(*std::move(joined));
-  try {
-    auto stream = std::make_unique<JoinedSubqueryBlock>(queries, select, *kept);
-    stream->keep_alive(kept, Lasts::Always);
-    return stream;
-  } catch (const SqlError&) {
-    return nullptr;
-  }
+  auto stream = std::make_unique<JoinedSubqueryBlock>(queries, select, *kept, std::move(plan));
+  stream->keep_alive(kept, Lasts::Always);
+  return stream;
 }
 
 }  // namespace
