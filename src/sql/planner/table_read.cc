@@ -111,7 +111,7 @@ BoundRead TableRead::bind(const StatementContext& context) const {
   if (!may_have_steady_way_ || !has_run_.exchange(true, std::memory_order_relaxed)) return plan(context);
   const auto values = SteadyWay::find_values(*where_, context);
   if (!values) return plan(context);
-  std::call_once(is_planned_, [&] { steady_way_ = SteadyWay::find(plan(context), *where_, first_by_); });
+  is_planned_.run([&] { steady_way_ = SteadyWay::find(plan(context), *where_, first_by_); });
   return steady_way_ != nullptr ? steady_way_->follow(*values) : plan(context);
 }
 
@@ -214,7 +214,7 @@ RowReader TableRead::filtering_reader(const StatementContext& context, const Ans
 
 const SplitDecodePlan* TableRead::split() const {
   if (!where_) return nullptr;
-  std::call_once(is_split_, [&] { split_.emplace(table_, where_->where, *decoded_); });
+  is_split_.run([&] { split_.emplace(table_, where_->where, *decoded_); });
   return &*split_;
 }
 
@@ -223,7 +223,7 @@ SplitDecodePlan TableRead::split_by(const Expr& condition_of_run) const {
 }
 
 const Expr* TableRead::condition() const {
-  std::call_once(is_bound_, [&] {
+  is_bound_.run([&] {
     const auto waits = [&](const Expr* part) { return waits_for_constants(*part, supplied_); };
     if (std::ranges::any_of(where_->conjuncts, waits)) return;
     Expr condition = where_->where;

@@ -2,10 +2,10 @@
 
 #include <atomic>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <vector>
 
+#include "base/once.h"
 #include "sql/encoding/row_reader.h"
 #include "sql/planner/access_planner.h"
 #include "sql/planner/column_condition.h"
@@ -116,7 +116,7 @@ class TableRead {
   const SuppliedRows supplied_;
 
   // Made when they are first wanted: most lookups never test their WHERE.
-  mutable std::once_flag is_split_, is_bound_, is_planned_;
+  mutable Once is_split_, is_bound_, is_planned_;
   mutable std::optional<SplitDecodePlan> split_;
   mutable std::optional<Expr> condition_;                // nothing: constants decide
   mutable std::unique_ptr<const SteadyWay> steady_way_;  // null: other values may need another one

@@ -59,7 +59,7 @@ void ValueSet::add(Batch& batch, const CancelFlag* cancel) {
 const KeyTable& ValueSet::table(Collation collation, const CancelFlag* cancel) const {
   if (collation != Collation::NoCase && collation != Collation::Rtrim) return table_;
   MadeOnce<KeyTable>& made = collation == Collation::NoCase ? without_case_ : without_spaces_;
-  std::call_once(made.once, [&] { made.thing = under_collation(table_.keys(), collation, cancel); });
+  made.once.run([&] { made.thing = under_collation(table_.keys(), collation, cancel); });
   return *made.thing;
 }
 
@@ -69,7 +69,7 @@ bool ValueSet::contains(const Value& value, Collation collation, const CancelFla
 
 const ValueSet::IntegerBits* ValueSet::integer_bits(const CancelFlag* cancel) const {
   if (members().type != ValueTag::Integer) return nullptr;
-  std::call_once(bits_.once, [&] { bits_.thing = make_bits({members().numbers(), size()}, cancel); });
+  bits_.once.run([&] { bits_.thing = make_bits({members().numbers(), size()}, cancel); });
   return &*bits_.thing;
 }
 

@@ -1,10 +1,10 @@
 #pragma once
 
 #include <cstdint>
-#include <mutex>
 #include <optional>
 #include <span>
 
+#include "base/once.h"
 #include "sql/value/key_table.h"
 
 namespace vorlane {
@@ -52,7 +52,7 @@ class ValueSet {
  private:
   template <class T>
   struct MadeOnce {
-    std::once_flag once;
+    Once once;
     std::optional<T> thing;
   };
 

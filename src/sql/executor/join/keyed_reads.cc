@@ -45,7 +45,7 @@ class KeyedContext {
 const TableRead& KeyedReads::find(BySize& reads, const JoinPlan::Link& link, size_t keys,
                                   const std::optional<Expr>& own, const StatementContext& context) const {
   Read& read = reads[std::bit_width(keys - 1)];
-  std::call_once(read.is_planned, [&] {
+  read.is_planned.run([&] {
     Expr by_key = equals_parameter(link, context.parameters.size(), std::bit_ceil(keys));
     read.where = own ? binary(*own, BinOp::And, std::move(by_key)) : std::move(by_key);
     read.read = std::make_unique<TableRead>(*plan_->sources[link.to].table,

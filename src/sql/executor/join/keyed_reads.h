@@ -3,12 +3,12 @@
 #include <array>
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <span>
 #include <utility>
 #include <vector>
 
+#include "base/once.h"
 #include "sql/executor/query_context.h"
 #include "sql/planner/join_plan.h"
 
@@ -41,7 +41,7 @@ class KeyedReads {
 
  private:
   struct Read {
-    std::once_flag is_planned;
+    Once is_planned;
     std::optional<Expr> where;
     std::unique_ptr<const TableRead> read;
   };
