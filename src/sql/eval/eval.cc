@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <exception>
+
 #include "base/ascii.h"
 #include "base/cancel.h"
 #include "sql/datetime/arithmetic.h"
@@ -158,12 +160,17 @@ class Evaluator {
   Value operator()(const CollateExpr& expr) const { return eval_expr(*expr.operand, context_); }
   Value operator()(const TypedNullRecordExpr&) const { return Value(); }
 
-  Value operator()(const AttemptExpr& expr) const {
-    try {
-      return Value::boolean(is_true(eval_expr(*expr.operand, context_)));
-    } catch (const SqlError&) {
-      return Value::boolean(true);
+  Value operator()(const AllOfExpr& expr) const {
+    std::exception_ptr failure;
+    for (const Expr& condition : expr.conditions) {
+      try {
+        if (!is_true(eval_expr(condition, context_))) return Value::boolean(false);
+      } catch (const SqlError&) {
+        if (!failure) failure = std::current_exception();
+      }
     }
+    if (failure && !expr.is_attempt) std::rethrow_exception(failure);
+    return Value::boolean(true);
   }
 
   Value operator()(const ArrayLiteralExpr& expr) const {

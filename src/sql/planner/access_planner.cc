@@ -33,6 +33,10 @@ bool are_about(std::span<const ColumnPosition> columns, std::span<const ColumnCo
   });
 }
 
+bool rules_out_all_rows(std::span<const ColumnCondition> conditions) {
+  return std::ranges::any_of(conditions, &ColumnCondition::is_never_true);
+}
+
 // The ranges without overlaps, ascending.
 std::vector<KeyRange> unite(std::vector<KeyRange> ranges, const CancelFlag* cancel) {
   stable_sort_by_moving(
@@ -135,7 +139,7 @@ void AccessPlanner::forget_longer_lists(size_t members) {
 }
 
 AccessPath AccessPlanner::plan() const {
-  if (rule_out_all_rows(conditions_) || let_none_pass(where_.constants, context_))
+  if (rules_out_all_rows(conditions_) || let_none_pass(where_.constants, context_))
     return {.kind = AccessPath::PkLookup, .ranges = {}, .answered = Answered::all()};
   AccessPath path = choose_by_form();
   for (size_t i = 0; i < where_.conjuncts.size() && leads_to_all_rows(path); ++i)
@@ -152,7 +156,6 @@ AccessPath AccessPlanner::plan_described() const {
 
 bool AccessPlanner::may_fail() const {
   if (!may_fail_) {
-    may_fail_ = where_.may_fail;  // until it is known: see has_all_hits
     may_fail_ = where_.may_fail && std::ranges::any_of(parts(), [&](const Part& part) {
                   return !part.is_safe && may_fail(part);
                 });
@@ -185,11 +188,6 @@ bool AccessPlanner::is_worked_out(ColumnPosition column) const {
   });
 }
 
-bool AccessPlanner::meets_failures(const AccessPath& path) const {
-  if (path.index == nullptr || !may_fail()) return true;
-  return path.kind == AccessPath::InvertedScan ? path.comes_first : may_lead(*path.index);
-}
-
 const std::vector<AccessPlanner::Part>& AccessPlanner::parts() const {
   if (!parts_) {
     parts_.emplace();
@@ -207,12 +205,9 @@ std::optional<Expr> AccessPlanner::find_safe_part_of(const Expr& part) const {
   return find_safe_part(bind_to_run(part, table_, context_), known_columns(table_));
 }
 
-std::optional<AccessPath> AccessPlanner::plan_part(const Expr& part) const {
+AccessPath AccessPlanner::plan_part(const Expr& part) const {
   const WhereParts parts(part, table_, SuppliedRows::of(context_));
-  AccessPlanner planner(parts, context_);
-  planner.may_fail_ = may_fail();  // the whole WHERE, not only this part
-  AccessPath path = planner.plan();
-  return planner.meets_failures(path) ? std::optional(std::move(path)) : std::nullopt;
+  return AccessPlanner(parts, context_).plan();
 }
 
 AccessPath AccessPlanner::through_table() const {
@@ -222,13 +217,13 @@ AccessPath AccessPlanner::through_table() const {
 
 AccessPath AccessPlanner::through_index(const IndexDef& index) const {
   const TreeKeys::OfIndex& keys = keys_.of_index(index);
-  const auto columns = may_lead(index) ? keys.own_columns() : keys.described_columns();
+  const auto columns = has_all_hits(index) ? keys.own_columns() : keys.described_columns();
   return make_path({&index, match_key(keys_, columns, conditions_, context_.cancel)});
 }
 
 std::optional<AccessPath> AccessPlanner::through_entries(const IndexDef& index) const {
   const std::span<const ColumnPosition> columns = keys_.of_index(index).entry_columns();
-  if (columns.empty() || !may_lead(index)) return std::nullopt;
+  if (columns.empty() || !has_all_hits(index)) return std::nullopt;
   return leave_to_cases(make_path({&index, match_key(keys_, columns, conditions_, context_.cancel)}));
 }
 
@@ -275,13 +270,6 @@ bool AccessPlanner::says_all(const IndexDef& index, const KeyMatch& match) const
   return says_all(conditions, others);
 }
 
-// Not where another part of the WHERE may fail before somebody asks what a row has for the key of an index.
-bool AccessPlanner::rule_out_all_rows(Conditions conditions) const {
-  return std::ranges::any_of(conditions, [&](const ColumnCondition& condition) {
-    return condition.is_never_true() && may_lead(condition.column);
-  });
-}
-
 AccessPath AccessPlanner::make_path(Choice choice) const {
   KeyMatch& match = choice.match;
   AccessPath::Kind kind = match.columns() > 0 ? AccessPath::PkPrefix : AccessPath::FullScan;
@@ -317,15 +305,13 @@ void AccessPlanner::ask_inverted_index(AccessPath& path, size_t conditions) cons
 // Of the keys on a path, only those for which one of the cases can be true. The path stays as it is where
 // they tell nothing of its tree.
 AccessPath AccessPlanner::leave_to_cases(AccessPath path) const {
-  if (cases_.empty() || path.answered.is_all() || path.kind == AccessPath::InvertedScan ||
-      !meets_failures(path))
-    return path;
+  if (cases_.empty() || path.answered.is_all() || path.kind == AccessPath::InvertedScan) return path;
   const std::span<const ColumnPosition> columns =
       path.index != nullptr ? keys_.of_index(*path.index).entry_columns() : keys_.primary();
   std::vector<KeyRange> ranges;
   bool are_keys = path.index == nullptr, say_all = conditions_.size() == count_conditions(where_.tests);
   for (const Case& one : cases_) {
-    if (rule_out_all_rows(one.conditions)) continue;
+    if (rules_out_all_rows(one.conditions)) continue;
     if (!are_about(columns, one.conditions)) return path;
     std::vector<ColumnCondition> conditions = conditions_;
     conditions.insert(conditions.end(), one.conditions.begin(), one.conditions.end());
@@ -399,7 +385,7 @@ std::optional<KeyMatch> AccessPlanner::match_as_described(const IndexDef& index)
 }
 
 std::optional<KeyMatch> AccessPlanner::match_index(const IndexDef& index) const {
-  if (!may_lead(index)) return std::nullopt;
+  if (!has_all_hits(index)) return std::nullopt;
   return match_key(keys_, keys_.of_index(index).own_columns(), conditions_up_to(ColumnCondition::Other),
                    context_.cancel);
 }
@@ -412,34 +398,14 @@ bool AccessPlanner::orders_by_key(const IndexDef& index, const KeyMatch& match,
          equal_bounds(match.bounds, bounds);
 }
 
-// Whether all rows that satisfy the WHERE are in the index. If that may fail, also all that it does not drop
-// before.
+// Whether all rows that satisfy the WHERE are in the index.
 bool AccessPlanner::has_all_hits(const IndexDef& index) const {
   const auto is_implied = [&](const Expr& predicate) {
     return std::ranges::any_of(parts(), [&](const Part& part) {
-      return implies(part.condition, predicate) && (part.is_safe || !may_fail());
+      return implies(part.condition, predicate);
     });
   };
   return index.is_current() && std::ranges::all_of(keys_.of_index(index).predicate, is_implied);
-}
-
-// Whether conditions may lead to entries of the index, though EXPLAIN does not name it.
-bool AccessPlanner::may_lead(const IndexDef& index) const {
-  return has_all_hits(index) && std::ranges::all_of(keys_.of_index(index).own_columns(),
-                                                    [&](ColumnPosition column) { return may_lead(column); });
-}
-
-// The same for those on one column: nothing else fails, or they are tested before it does. Those on a column
-// of the table always are, since the other side has one value for all rows.
-bool AccessPlanner::may_lead(ColumnPosition column) const {
-  if (keys_.is_of_table(column) || !may_fail()) return true;
-  const std::vector<KnownColumn> known = known_columns(table_);
-  const auto comes_first = [&](const ColumnTest& test) {
-    return test.column != column || is_safe_condition(bind_to_run(*test.conjunct, table_, context_), known);
-  };
-  return std::ranges::all_of(where_.tests, comes_first) &&
-         std::ranges::all_of(
-             where_.cases, [&](const WhereCase& one) { return std::ranges::all_of(one.tests, comes_first); });
 }
 
 // For a path between bounds of the primary key. The entries of an index that is not unique end with that key,

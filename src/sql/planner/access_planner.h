@@ -35,19 +35,14 @@ class AccessPlanner {
   // From now on, lists with more members than these lead to no keys.
   void forget_longer_lists(size_t members);
 
-  // For which rows the WHERE fails must not hang on the way to them. What cannot fail is tested first, so a
-  // path may step over the rows that this drops; over others only where nothing fails at all. What an index
-  // has worked out fails for no row.
-
-  // Whether the WHERE may fail for some row, with the constants of this run.
+  // Whether the WHERE may fail for some row, with the constants of this run. No path steps over such a row,
+  // since a condition that is not true leaves it out before. What an index has worked out fails for no row.
   bool may_fail() const;
-  // Whether it does so for the same rows on this path as in the whole table. Not on some that EXPLAIN names.
-  bool meets_failures(const AccessPath& path) const;
   // Of a part of it, what is tested before that which may.
   std::optional<Expr> find_safe_part_of(const Expr& part) const;
 
-  // The path of a part of an OR. Nothing where that would step over failures.
-  std::optional<AccessPath> plan_part(const Expr& part) const;
+  // The path of a part of an OR.
+  AccessPath plan_part(const Expr& part) const;
 
   AccessPath through_table() const;
   AccessPath through_index(const IndexDef& index) const;
@@ -85,7 +80,6 @@ class AccessPlanner {
   bool is_worked_out(ColumnPosition column) const;
   bool says_all(size_t conditions, size_t others) const;
   bool says_all(const IndexDef& index, const KeyMatch& match) const;
-  bool rule_out_all_rows(Conditions conditions) const;
   AccessPath make_path(Choice choice) const;
   void ask_inverted_index(AccessPath& path, size_t conditions) const;
   AccessPath leave_to_cases(AccessPath path) const;
@@ -98,8 +92,6 @@ class AccessPlanner {
   std::optional<KeyMatch> match_index(const IndexDef& index) const;
   bool orders_by_key(const IndexDef& index, const KeyMatch& match, const std::vector<KeyBound>& bounds) const;
   bool has_all_hits(const IndexDef& index) const;
-  bool may_lead(const IndexDef& index) const;
-  bool may_lead(ColumnPosition column) const;
   void look_for_narrower_index(AccessPath& path) const;
   void take_described_order(AccessPath& path) const;
 

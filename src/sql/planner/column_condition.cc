@@ -44,8 +44,11 @@ class TestFinder {
       : keys_(keys), scope_(table_scope(keys.table())), supplied_(supplied) {}
 
   std::optional<ColumnTest> find(const Expr& conjunct) const {
-    auto test = find_test(conjunct);
-    if (test) test->conjunct = &conjunct;
+    // An attempt leads to rows as its condition does, which fails for none that a tree steps over.
+    const auto* attempt = conjunct.as<AllOfExpr>();
+    const Expr& condition = attempt != nullptr ? attempt->conditions.front() : conjunct;
+    auto test = find_test(condition);
+    if (test) test->conjunct = &condition;
     return test;
   }
 

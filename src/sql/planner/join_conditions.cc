@@ -78,57 +78,6 @@ bool read_on(JoinDraft& draft, uint32_t join) {
   return knows_names;
 }
 
-// Whether an outer join may put NULLs in the place of a row.
-bool may_lack_rows(const JoinDraft& draft, uint32_t source) {
-  if (source > 0 && keeps_unmatched_left_rows(draft.type_of(source))) return true;
-  for (uint32_t join = source + 1; join < draft.count(); ++join)
-    if (keeps_unmatched_right_rows(draft.type_of(join))) return true;
-  return false;
-}
-
-void name_worked_out(const JoinDraft& draft, Expr& expr, uint32_t number, std::vector<KnownColumn>& known) {
-  const auto name_parts = [&](Expr& child) { name_worked_out(draft, child, number, known); };
-  if (is_disjunction(expr)) return for_each_child(expr, name_parts);
-  if (expr.as<InputRefExpr>() || !draft.reads(expr, number)) return;
-  const JoinPlan::Source& source = draft.plan.sources[number];
-  const auto is_of_other = [&](const Expr& node) {
-    const auto* read = node.as<InputRefExpr>();
-    return read != nullptr &&
-           (read->index >= draft.source_of.size() || draft.source_of[read->index] != number);
-  };
-  std::optional<ValueTag> type;
-  if (!any_expr(expr, is_of_other)) {
-    const Expr written = with_column_names(counted_from(source.first_column, expr), *source.table);
-    type = TreeKeys::of(*source.table).find_worked_out(written);
-  }
-  if (!type) return for_each_child(expr, name_parts);
-  expr = InputRefExpr{static_cast<uint32_t>(known.size())};
-  known.push_back({.made_type = *type});
-}
-
-bool is_worked_out(const JoinDraft& draft, Expr condition) {
-  if (expr_has_subquery(condition) || draft.has_unknown_name(condition)) return false;
-  std::vector<KnownColumn> known = draft.known;
-  for (uint32_t source = 0; source < draft.count(); ++source)
-    if (draft.plan.sources[source].table != nullptr && !may_lack_rows(draft, source))
-      name_worked_out(draft, condition, source, known);
-  return is_safe_condition(condition, known);
-}
-
-// What an index has worked out for every row of its table fails for none. That only counts where nothing
-// else may fail: else the index would decide for which rows that does.
-void trust_indexes(JoinDraft& draft, std::vector<JoinCondition>& where) {
-  std::vector<JoinCondition*> unsafe;
-  const auto note = [&](JoinCondition& condition) {
-    if (!condition.is_safe) unsafe.push_back(&condition);
-  };
-  std::ranges::for_each(where, note);
-  for (JoinPlan::Source& source : draft.plan.sources) std::ranges::for_each(source.on, note);
-  if (!std::ranges::all_of(unsafe, [&](const JoinCondition* one) { return is_worked_out(draft, one->expr); }))
-    return;
-  for (JoinCondition* condition : unsafe) condition->is_safe = true;
-}
-
 }  // namespace
 
 std::optional<std::vector<JoinCondition>> read_conditions(JoinDraft& draft) {
@@ -139,7 +88,6 @@ std::optional<std::vector<JoinCondition>> read_conditions(JoinDraft& draft) {
   if (draft.select.where_clause)
     for (const Expr* conjunct : split_conjuncts(*draft.select.where_clause))
       where.push_back(read_condition(draft, *conjunct, draft.scope));
-  trust_indexes(draft, where);
   return where;
 }
 

@@ -25,7 +25,6 @@ struct Equality {
 };
 
 std::optional<Equality> find_equality(const Expr& condition, const JoinStep& step) {
-  if (const auto* attempt = condition.as<AttemptExpr>()) return find_equality(*attempt->operand, step);
   const auto* binary = condition.as<BinaryExpr>();
   if (binary == nullptr || binary->op != BinOp::Eq) return std::nullopt;
   const Side first = side_of(*binary->left, step), second = side_of(*binary->right, step);
@@ -77,11 +76,9 @@ std::optional<std::pair<Expr, Expr>> find_sides(std::span<const Expr* const> con
   return std::pair(are_all_true(std::move(left)), are_all_true(std::move(right)));
 }
 
-// A look-up for each part of an OR. Nothing when one of them would find all rows, or none has an equality;
-// nor where one has none and another condition may fail, which is to meet all pairs then.
+// A look-up for each part of an OR. Nothing when one of them would find all rows, or none has an equality.
 std::optional<JoinKeys> find_alternatives(const Expr& condition, const JoinStep& step) {
   JoinKeys keys{.rest = step.conditions};
-  const bool never_fails = std::ranges::all_of(step.conditions, &JoinCondition::is_safe);
   bool has_equality = false;
   for (const Expr* part : split_disjuncts(condition)) {
     keys.look_ups.emplace_back();
@@ -90,7 +87,7 @@ std::optional<JoinKeys> find_alternatives(const Expr& condition, const JoinStep&
       if (const auto equality = find_equality(*conjunct, step)) add_key(*equality, step, keys);
     has_equality |= !keys.look_ups.back().empty();
     if (!keys.look_ups.back().empty()) continue;
-    const auto sides = never_fails ? find_sides(conjuncts, step) : std::nullopt;
+    const auto sides = find_sides(conjuncts, step);
     if (!sides) return std::nullopt;
     add_key({sides->first, sides->second, Collation::Binary}, step, keys);
   }
@@ -142,24 +139,18 @@ JoinKeys JoinKeys::find_columns(const JoinStep& step) {
 }
 
 JoinKeys JoinKeys::find(const JoinStep& step) {
-  if (step.id != nullptr && std::ranges::all_of(step.conditions, &JoinCondition::is_safe)) {
+  if (step.id != nullptr) {
     JoinKeys keys = *find_alternatives(step.id->expr, step);
     if (keys.look_ups.size() == 1) std::erase(keys.rest, step.id);
     return keys;
   }
-  bool has_columns = false;
-  JoinKeys keys = find_equalities(step, [&](const Equality& equality) {
-    has_columns |= equality.has_columns();
-    return true;
-  });
-  const bool never_fails = std::ranges::all_of(keys.rest, &JoinCondition::is_safe);
-  if (has_columns && !never_fails) return find_columns(step);
+  JoinKeys keys = find_equalities(step, [](const Equality&) { return true; });
   for (const JoinCondition* condition : step.conditions) {
     auto alternatives =
         is_disjunction(condition->expr) ? find_alternatives(condition->expr, step) : std::nullopt;
     if (!alternatives) continue;
     const bool asks_more = ask_more(*alternatives, keys);
-    if (!asks_more && never_fails && alternatives->look_ups.size() <= kFewAlternatives)
+    if (!asks_more && alternatives->look_ups.size() <= kFewAlternatives)
       add_to_each(keys, *alternatives);
     else if (!asks_more)
       continue;

@@ -20,9 +20,7 @@ struct JoinKey {
   Collation collation;
 };
 
-// The conditions of a step, as what can be looked up and what is tested on the pairs that this finds. What
-// may fail is tested on all pairs whose columns are equal where ON says so; without such columns, on those
-// whose computed keys are.
+// The conditions of a step, as what can be looked up and what is tested on the pairs that this finds.
 //
 //   ON b.id = a.id + 1 AND b.n > a.n     one look-up, by the sum; the second part is tested
 //   ON a.id = b.x OR a.id = b.y          what either of two look-ups finds; the whole is tested

@@ -1,7 +1,6 @@
 #include "sql/planner/join_links.h"
 
 #include <algorithm>
-#include <functional>
 #include <iterator>
 #include <optional>
 #include <utility>
@@ -21,11 +20,9 @@
 namespace vorlane {
 namespace {
 
-// Where another condition may fail, it does so for all pairs that no plain `=` refuses.
 void write_equalities(JoinDraft& draft, uint32_t join) {
-  if (!draft.plan.sources[join].has_safe_conditions()) return;
   for (JoinCondition& condition : draft.plan.sources[join].on)
-    condition.expr = with_equalities(std::move(condition.expr));
+    if (condition.is_safe) condition.expr = with_equalities(std::move(condition.expr));
 }
 
 // Whether it says that two columns are equal of which equal values are the same.
@@ -80,21 +77,6 @@ class LinkSearch {
     return condition_.sources.size() == 2 && !draft_.is_lateral(join_) && !expr_has_subquery(condition_.expr);
   }
 
-  // Whether nothing that may fail is evaluated for the pairs that an equality refuses: `JoinKeys` says so.
-  bool comes_first() const {
-    const BinaryExpr* equality = as_equality(condition_.expr);
-    if (equality == nullptr) return draft_.plan.sources[join_].has_safe_conditions();
-    const auto all_others = [&](auto test) {
-      return std::ranges::all_of(draft_.plan.sources[join_].on, [&](const JoinCondition& other) {
-        return &other == &condition_ || test(other);
-      });
-    };
-    if (all_others(std::mem_fn(&JoinCondition::is_safe))) return true;
-    const bool has_columns = equality->left->as<InputRefExpr>() && equality->right->as<InputRefExpr>();
-    return condition_.sources.back() == join_ &&
-           (has_columns || all_others([](const JoinCondition& other) { return !as_equality(other.expr); }));
-  }
-
   // By an equality that is true wherever this part of a condition is.
   std::optional<JoinPlan::Link> find_link_in(const Expr& part, uint32_t to) const {
     for (const BinaryExpr* equality : find_equalities(part))
@@ -104,10 +86,10 @@ class LinkSearch {
     return std::nullopt;
   }
 
-  // What an order says of one of its two sources. Gives the number of bounds.
-  size_t add_bounds(uint32_t to, std::vector<JoinPlan::Bound>& bounds) const {
-    if (draft_.plan.sources[to].table == nullptr || !may_lead()) return 0;
-    const size_t before = bounds.size();
+  // What an order says of one of its two sources.
+  std::vector<JoinPlan::Bound> find_bounds(uint32_t to) const {
+    std::vector<JoinPlan::Bound> bounds;
+    if (draft_.plan.sources[to].table == nullptr || !may_lead()) return bounds;
     const auto add = [&](const Expr& side, const Expr& key, BinOp op) {
       auto link = find_link(side, key, to);
       if (link && has_column(*link)) bounds.push_back({*std::move(link), op});
@@ -116,7 +98,7 @@ class LinkSearch {
       add(low, high, BinOp::LtEq);
       add(high, low, BinOp::GtEq);
     }
-    return bounds.size() - before;
+    return bounds;
   }
 
   // Whether it leads to a column of the source itself.
@@ -144,10 +126,7 @@ class LinkSearch {
     if (const auto* column = link.side.as<InputRefExpr>(); column != nullptr && is_plain)
       link.column = column->index;
     if (source.table != nullptr) link.side = with_column_names(std::move(link.side), *source.table);
-    // What may fail is worked out for no row that need not meet the condition.
-    if (!has_column(link) &&
-        (!condition_.is_safe || source.table == nullptr || !find_computed(side, key, link)))
-      return std::nullopt;
+    if (!has_column(link) && (source.table == nullptr || !find_computed(side, key, link))) return std::nullopt;
     return link;
   }
 
@@ -160,7 +139,9 @@ class LinkSearch {
       column = keys.with_collation(*column, collation);
       link.side = CollateExpr{boxed(std::move(link.side)), collation};
     }
-    if (!column || keys.is_of_table(*column)) return false;
+    // What may fail is worked out for no row that need not meet the condition.
+    const bool never_fails = condition_.is_safe && !condition_.is_attempt;
+    if (!column || keys.is_of_table(*column) || !(never_fails || keys.find_worked_out(link.side))) return false;
     link.column = *column;
     return true;
   }
@@ -180,7 +161,7 @@ class LinkSearch {
 // Each part of an OR must lead to rows of the same source: ON m.id = f.sender OR m.id = f.receiver.
 void add_links(JoinDraft& draft, uint32_t join, const JoinCondition& condition) {
   const LinkSearch search(draft, join, condition);
-  if (!search.may_lead() || !search.comes_first()) return;
+  if (!search.may_lead()) return;
   const std::vector<const Expr*> parts = split_disjuncts(condition.expr);
   for (const uint32_t to : condition.sources) {
     JoinPlan::EitherLink links;
@@ -194,22 +175,12 @@ void add_links(JoinDraft& draft, uint32_t join, const JoinCondition& condition) 
   }
 }
 
-// ON x.sent >= m.sent AND x.sent < m.sent + 7 tells the first and the last row of x that is of use. What
-// may fail is tested on fewer pairs then. So where any condition may, only those over the same two sources
-// make bounds, and nothing may fail but their keys: these are all worked out first.
+// ON x.sent >= m.sent AND x.sent < m.sent + 7 tells the first and the last row of x that is of use.
 void add_bounds(JoinDraft& draft, uint32_t join) {
-  const std::vector<JoinCondition>& on = draft.plan.sources[join].on;
-  const auto unsafe = std::ranges::find(on, false, &JoinCondition::is_safe);
-  for (uint32_t to = 0; to <= join; ++to) {
-    std::vector<JoinPlan::Bound> bounds;
-    bool adds_failure = false;
-    for (const JoinCondition& condition : on) {
-      const bool counts = unsafe == on.end() || condition.sources == unsafe->sources;
-      const size_t added = counts ? LinkSearch(draft, join, condition).add_bounds(to, bounds) : 0;
-      adds_failure |= !condition.is_safe && (added == 0 || added < find_orders(condition.expr).size());
-    }
-    if (!adds_failure) std::ranges::move(bounds, std::back_inserter(draft.plan.bounds));
-  }
+  for (uint32_t to = 0; to <= join; ++to)
+    for (const JoinCondition& condition : draft.plan.sources[join].on)
+      std::ranges::move(LinkSearch(draft, join, condition).find_bounds(to),
+                        std::back_inserter(draft.plan.bounds));
 }
 
 }  // namespace

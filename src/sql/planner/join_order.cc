@@ -106,7 +106,7 @@ class JoinedSources {
     bonds_[added] = Bond::IsThere;
     for (const JoinPlan::Source& source : plan_->sources)
       for (const JoinCondition& condition : source.on)
-        if (condition.is_safe && std::ranges::binary_search(condition.sources, added)) tie_last_of(condition);
+        if (std::ranges::binary_search(condition.sources, added)) tie_last_of(condition);
     for (const JoinPlan::Link& link : plan_->links)
       if (link.from == added && bonds_[link.to] > Bond::Key &&
           has_given_key(*plan_, link.to, [this](const JoinPlan::Link& given) { return has(given.from); }))
@@ -186,14 +186,7 @@ class SourceCounts {
   const Tie& tie(uint32_t source, uint32_t other) {
     if (ties_.empty()) find_ties();
     Tie& tie = ties_[source * size() + other];
-    if (tie.share >= 0 || tie.conditions.empty()) return tie;
-    try {
-      weigh(source, other, tie);
-    } catch (const SqlError&) {  // a computed key fails for some row
-      tie.keys.clear();
-      tie.of_other.clear();
-      tie.share = kShareOfRange;
-    }
+    if (tie.share < 0 && !tie.conditions.empty()) weigh(source, other, tie);
     return tie;
   }
 
@@ -215,15 +208,14 @@ class SourceCounts {
     for (uint32_t join = 1; join < size(); ++join)
       for (const JoinCondition& condition : plan_.sources[join].on) {
         // By `LEFT JOIN c ON a.x = b.x`, the rows of a and b do not find each other.
-        if (!condition.is_safe || condition.sources.size() != 2 || condition.sources.back() != join) continue;
+        if (condition.sources.size() != 2 || condition.sources.back() != join) continue;
         const uint32_t first = condition.sources.front(), second = condition.sources.back();
         ties_[first * size() + second].conditions.push_back(&condition);
         ties_[second * size() + first].conditions.push_back(&condition);
       }
   }
 
-  // By what a step looks up that joins the source to the other one. These keys fail for no row: where one
-  // may, nobody asks for another order than the written one.
+  // By what a step looks up that joins the source to the other one.
   void weigh(uint32_t source, uint32_t other, Tie& tie) {
     JoinStep step = step_of(plan_, source);
     step.conditions = tie.conditions;
@@ -257,8 +249,12 @@ class SourceCounts {
                      std::span<const Expr> of_other) {
     const bool is_kept = rows_[source].kept != nullptr, is_other_kept = rows_[other].kept != nullptr;
     if (!is_kept && !is_other_kept) return 1;
-    return share_of_equals(is_kept ? sample(source, keys, source) : sample(other, of_other, source),
-                           is_other_kept ? sample(other, of_other, other) : sample(source, keys, other));
+    try {
+      return share_of_equals(is_kept ? sample(source, keys, source) : sample(other, of_other, source),
+                             is_other_kept ? sample(other, of_other, other) : sample(source, keys, other));
+    } catch (const SqlError&) {  // a computed key fails for some row
+      return kShareOfRange;
+    }
   }
 
   const RowSample& sample(uint32_t source, std::span<const Expr> keys, uint32_t seed) {

@@ -19,15 +19,14 @@
 namespace vorlane {
 namespace {
 
-// Lets what may fail wait for all that is written before it: so it is tested for no other rows, in whichever
-// order these are joined. False where that is not sure.
+// What an outer join asks fails for the rows that come to it. So where that may fail, it waits for all that is
+// written before it, in whatever order these are joined. False where that is not sure.
 bool hold_back_failures(JoinDraft& draft) {
   for (uint32_t join = 1; join < draft.count(); ++join) {
     if (draft.is_lateral(join)) return false;
     for (JoinCondition& condition : draft.plan.sources[join].on) {
       if (condition.is_safe) continue;
-      if (draft.count() == 2 || expr_has_subquery(condition.expr) || draft.has_unknown_name(condition.expr))
-        return false;
+      if (expr_has_subquery(condition.expr) || draft.has_unknown_name(condition.expr)) return false;
       condition.sources.resize(join + 1);
       std::iota(condition.sources.begin(), condition.sources.end(), 0);
     }
@@ -39,9 +38,8 @@ bool hold_back_failures(JoinDraft& draft) {
 void choose_order(JoinDraft& draft) {
   const bool has_two_sources = draft.count() == 2;
   if ((!has_two_sources && !draft.passes_down(draft.count() - 1, 0)) || !hold_back_failures(draft)) return;
-  const bool may_fail = !draft.are_safe(1, draft.count());
-  const bool is_seen = may_fail ||
-      draft.plan.where_may_fail || sees_row_order(draft.select, draft.scope, draft.known, draft.supplied);
+  const bool is_seen = draft.plan.where_may_fail || !draft.are_safe(1, draft.count()) ||
+                       sees_row_order(draft.select, draft.scope, draft.known, draft.supplied);
   if (!is_seen && (has_two_sources || draft.has_only_inner_joins()))
     draft.plan.order = JoinPlan::Order::Any;
   else if (may_multiply(draft.plan))

@@ -42,11 +42,14 @@ struct JoinCondition {
   Expr expr;
   std::vector<uint32_t> sources = {};  // those that it reads, ascending
   std::vector<uint32_t> columns = {};  // the same
-  bool is_safe = false;                // it never fails
+  bool is_safe = false;                // nobody hears that it fails
   bool is_transitive = false;          // it says that two columns have the same value, not only equal ones
   // A comparison in a LEFT JOIN of which only the rows without a partner are wanted. Of the right rows that
   // meet all else, those with the least and the greatest value tell whether a row has one.
   bool ends_tell = false;
+  bool is_attempt = false;  // it may fail, and is tested again behind the joins
+
+  Expr as_tested() const { return is_attempt ? AllOfExpr{{expr}, /*is_attempt=*/true} : expr; }
 };
 
 // How the items of FROM are read and joined, so that no more is read and joined than the block needs. A

@@ -34,34 +34,38 @@ JoinType without_unmatched_right_rows(JoinType type) noexcept {
   return type == JoinType::Right ? JoinType::Inner : JoinType::Left;
 }
 
+// Whether all that it reads are columns of the sources.
+bool is_known(const JoinDraft& draft, const JoinCondition& condition) {
+  return !expr_has_subquery(condition.expr) && !draft.has_unknown_name(condition.expr);
+}
+
 // An OR can only be tested where all its tables are together. What is equal in each of its sides joins them
 // by their keys before:
 //
 //   a.x = b.x AND a.y = c.y AND b.n = 1 OR a.x = b.x AND a.y = c.y AND c.n = 2
-//
-// An ON that may fail would meet other pairs then.
 void add_common_equalities(const JoinDraft& draft, const Expr& condition, std::vector<JoinCondition>& parts) {
-  if (!is_disjunction(condition) || !draft.are_safe(1, draft.count())) return;
+  if (!is_disjunction(condition)) return;
   for (const BinaryExpr* equality : find_equalities(condition))
     draft.find_sources(parts.emplace_back(JoinCondition{.expr = *equality, .is_safe = true}), draft.scope);
 }
 
-// A condition that may fail is tested behind the joins. What is true wherever it is, and cannot fail, is
-// tested before them as well.
-std::vector<JoinCondition> find_safe_parts(const JoinDraft& draft, const std::vector<JoinCondition>& where) {
+// A condition that may fail is tested behind the joins, and tried before them. Its part that cannot fail is
+// tested there, too: keys and indexes know it.
+std::vector<JoinCondition> find_early_parts(const JoinDraft& draft, const std::vector<JoinCondition>& conditions) {
   std::vector<JoinCondition> parts;
-  for (const JoinCondition& condition : where) {
+  const auto add = [&](Expr expr, bool is_attempt) {
+    draft.find_sources(parts.emplace_back(JoinCondition{
+                           .expr = std::move(expr), .is_safe = true, .is_attempt = is_attempt}),
+                       draft.scope);
+  };
+  for (const JoinCondition& condition : conditions) {
     if (condition.is_safe) add_common_equalities(draft, condition.expr, parts);
-    if (condition.is_safe || expr_has_subquery(condition.expr) || draft.has_unknown_name(condition.expr))
-      continue;
+    if (condition.is_safe || !is_known(draft, condition)) continue;
     if (auto part = find_safe_part(condition.expr, draft.known)) {
       add_common_equalities(draft, *part, parts);
-      draft.find_sources(parts.emplace_back(JoinCondition{.expr = *std::move(part), .is_safe = true}),
-                         draft.scope);
+      add(*std::move(part), /*is_attempt=*/false);
     }
-    if (any_expr(condition.expr, varies_by_call)) continue;
-    const Expr attempt = AttemptExpr{boxed(condition.expr)};
-    draft.find_sources(parts.emplace_back(JoinCondition{.expr = attempt, .is_safe = true}), draft.scope);
+    if (!any_expr(condition.expr, varies_by_call)) add(condition.expr, /*is_attempt=*/true);
   }
   return parts;
 }
@@ -75,10 +79,9 @@ void put_nulls(Expr& expr) {
 
 // Whether a condition that may fail drops the NULLs that stand for a missing row: it can be asked.
 bool drops_missing_row(const JoinDraft& draft, const JoinCondition& condition) {
-  const auto* attempt = condition.expr.as<AttemptExpr>();
   const auto is_of_run = [&](const Expr& node) { return node.as<ParameterExpr>() || draft.supplied.have(node); };
-  if (attempt == nullptr || condition.sources.size() != 1 || any_expr(*attempt->operand, is_of_run)) return false;
-  Expr of_nulls = *attempt->operand;
+  if (condition.sources.size() != 1 || any_expr(condition.expr, is_of_run)) return false;
+  Expr of_nulls = condition.expr;
   put_nulls(of_nulls);
   const auto value = try_constant(of_nulls, draft.context);
   return value && !is_true(*value);
@@ -88,9 +91,9 @@ bool drops_missing_row(const JoinDraft& draft, const JoinCondition& condition) {
 void drop_unmatched_rows(JoinDraft& draft, const JoinCondition& condition, uint32_t end) {
   for (const uint32_t source : condition.sources) {
     const auto is_of_source = [&](uint32_t column) { return draft.source_of[column] == source; };
-    if (!condition.is_safe || source >= end ||
-        !(rejects_nulls(condition.expr, is_of_source) || drops_missing_row(draft, condition)))
-      continue;
+    const bool drops = condition.is_attempt ? drops_missing_row(draft, condition)
+                                            : condition.is_safe && rejects_nulls(condition.expr, is_of_source);
+    if (source >= end || !drops) continue;
     for (uint32_t join = std::max(source, 1U); join < end; ++join) {
       JoinType& type = draft.plan.sources[join].type;
       type = join == source ? without_unmatched_left_rows(type) : without_unmatched_right_rows(type);
@@ -119,7 +122,7 @@ bool move_on(JoinDraft& draft, JoinCondition& condition, uint32_t join) {
   const bool is_of_source =
       condition.sources.empty() ? !any_expr(condition.expr, is_name) : condition.sources.front() == join;
   if (is_of_source && passes_left_rows(type) && !draft.is_lateral(join)) {
-    draft.filters[join].push_back(std::move(condition.expr));
+    draft.filters[join].push_back(condition.as_tested());
     return true;
   }
   if (is_inner(type)) return move_down(draft, condition, join);
@@ -136,33 +139,45 @@ void note_search(JoinDraft& draft, const JoinCondition& condition) {
     source.searches.push_back(counted_from(source.first_column, condition.expr));
 }
 
-// Whether all that a WHERE says of two sources together is an equality that may fail. ON would do so for
-// the same pairs, and looks up its keys: FROM o a, o b WHERE b.id = a.id + 1.
-bool says_what_on_would(const JoinDraft& draft, const std::vector<JoinCondition>& where) {
-  const auto is_about_both = [](const JoinCondition& condition) { return condition.sources.size() == 2; };
-  const auto equality = std::ranges::find_if(where, is_about_both);
-  return draft.count() == 2 && !draft.is_lateral(1) && draft.plan.sources[1].on.empty() &&
-         equality != where.end() && as_equality(equality->expr) != nullptr &&
-         !expr_has_subquery(equality->expr) && !draft.has_unknown_name(equality->expr) &&
-         std::ranges::all_of(where, [&](const JoinCondition& other) {
-           return &other == &*equality || (other.is_safe && !is_about_both(other));
-         });
+// An inner join that asks what may fail does so behind all joins, as WHERE does: then it fails for the same
+// rows in whichever order these are joined. Takes such conditions out of ON, and adds them as they are written
+// to `rest`.
+std::vector<JoinCondition> take_failures(JoinDraft& draft, std::vector<Expr>& rest) {
+  std::vector<JoinCondition> taken;
+  for (uint32_t join = 1; join < draft.count(); ++join) {
+    std::vector<JoinCondition>& on = draft.plan.sources[join].on;
+    if (on.empty() || !is_inner(draft.type_of(join)) || !draft.passes_down(draft.count() - 1, join)) continue;
+    const std::vector<const Expr*> conjuncts = split_conjuncts(*draft.select.joins[join - 1].on_clause);
+    std::vector<JoinCondition> kept;
+    for (size_t i = 0; i < conjuncts.size(); ++i) {
+      JoinCondition behind{*conjuncts[i]};
+      draft.find_sources(behind, draft.scope);
+      // A name may mean something else among all sources.
+      const bool may_wait = !on[i].is_safe && is_known(draft, on[i]) && behind.columns == on[i].columns;
+      if (may_wait) rest.push_back(conjuncts.size() == 1 ? as_truth_value(*conjuncts[i]) : *conjuncts[i]);
+      (may_wait ? taken : kept).push_back(std::move(on[i]));
+    }
+    on = std::move(kept);
+  }
+  return taken;
 }
 
-// What has to wait until all is joined stays in the WHERE of the plan.
-void move_where(JoinDraft& draft, std::vector<JoinCondition> where) {
-  if (where.empty()) return;
-  const std::vector<const Expr*> conjuncts = split_conjuncts(*draft.select.where_clause);
-  std::vector<Expr> rest;
-  const bool is_like_on = says_what_on_would(draft, where);
+// What has to wait until all is joined stays in the WHERE of the plan, behind `rest`.
+void move_where(JoinDraft& draft, std::vector<JoinCondition> where, std::vector<Expr> rest) {
+  draft.plan.where_may_fail = draft.plan.rest_may_fail = !rest.empty();
+  const std::vector<const Expr*> conjuncts =
+      where.empty() ? std::vector<const Expr*>() : split_conjuncts(*draft.select.where_clause);
+  bool has_moved = !rest.empty();
   for (size_t i = 0; i < where.size(); ++i) {
     draft.plan.where_may_fail |= !where[i].is_safe;
     draft.plan.rest_may_fail |= !where[i].is_safe && !expr_has_subquery(where[i].expr);
     if (!where[i].is_safe) note_search(draft, where[i]);
-    const bool may_move = where[i].is_safe || is_like_on;
-    if (!may_move || !move_down(draft, where[i], draft.count() - 1)) rest.push_back(*conjuncts[i]);
+    if (where[i].is_safe && move_down(draft, where[i], draft.count() - 1))
+      has_moved = true;
+    else
+      rest.push_back(*conjuncts[i]);
   }
-  if (rest.size() == conjuncts.size())
+  if (!has_moved)
     draft.plan.where = draft.select.where_clause;
   else if (!rest.empty())
     draft.plan.where = conjoin(std::move(rest));
@@ -189,18 +204,21 @@ void finish_source(JoinDraft& draft, uint32_t number) {
 }  // namespace
 
 void move_conditions(JoinDraft& draft, std::vector<JoinCondition> where) {
-  std::vector<JoinCondition> safe_parts = find_safe_parts(draft, where);
+  std::vector<JoinCondition> early_parts = find_early_parts(draft, where);
   simplify_outer_joins(draft, where);
-  simplify_outer_joins(draft, safe_parts);
+  simplify_outer_joins(draft, early_parts);
+  std::vector<Expr> rest;
+  for (JoinCondition& part : find_early_parts(draft, take_failures(draft, rest)))
+    early_parts.push_back(std::move(part));
   for (uint32_t join = 1; join < draft.count(); ++join) {
     std::vector<JoinCondition>& on = draft.plan.sources[join].on;
-    for (JoinCondition& part : find_safe_parts(draft, on)) move_on(draft, part, join);
+    for (JoinCondition& part : find_early_parts(draft, on)) move_on(draft, part, join);
     for (JoinCondition& condition : std::exchange(on, {}))
       if (!condition.is_safe || !move_on(draft, condition, join)) on.push_back(std::move(condition));
   }
-  for (JoinCondition& part : safe_parts) move_down(draft, part, draft.count() - 1);
+  for (JoinCondition& part : early_parts) move_down(draft, part, draft.count() - 1);
   find_missing_partners(draft, where);
-  move_where(draft, std::move(where));
+  move_where(draft, std::move(where), std::move(rest));
 }
 
 bool move_down(JoinDraft& draft, JoinCondition& condition, uint32_t join) {
@@ -208,7 +226,7 @@ bool move_down(JoinDraft& draft, JoinCondition& condition, uint32_t join) {
   const uint32_t last = condition.sources.back();
   if (condition.sources.size() == 1 && !draft.is_lateral(last)) {
     if (!draft.reaches(last, join)) return false;
-    draft.filters[last].push_back(std::move(condition.expr));
+    draft.filters[last].push_back(condition.as_tested());
     return true;
   }
   if (!draft.passes_down(join, last) || !is_inner(draft.type_of(last))) return false;

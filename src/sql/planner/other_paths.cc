@@ -16,9 +16,7 @@ namespace {
 std::optional<PathUnion> find_union(const AccessPlanner& planner, const Expr& disjunction) {
   PathUnion parts;
   for (const Expr* part : split_disjuncts(disjunction)) {
-    auto path = planner.plan_part(*part);
-    if (!path || leads_to_all_rows(*path)) return std::nullopt;
-    parts.push_back(*std::move(path));
+    if (leads_to_all_rows(parts.emplace_back(planner.plan_part(*part)))) return std::nullopt;
   }
   const auto is_answered = [](const AccessPath& path) { return path.answered.is_all(); };
   auto safe_part = std::ranges::all_of(parts, is_answered) ? planner.find_safe_part_of(disjunction)
@@ -113,12 +111,11 @@ std::vector<PathUnion> find_other_paths(const AccessPlanner& planner, const Acce
   const TableSchema& table = planner.table();
   const WhereParts& where = planner.where();
   std::vector<PathUnion> others;
-  if (!planner.meets_failures(first)) return others;
   const IndexDef* const order = find_visible_order(first, table);
   const auto offer = [&](AccessPath path) {
     const bool is_first =
         path.index == first.index && path.ranges == first.ranges && path.terms == first.terms;
-    if (is_first || leads_to_all_rows(path) || !planner.meets_failures(path)) return;
+    if (is_first || leads_to_all_rows(path)) return;
     if (order == nullptr)
       path.keeps_key_order = !follows_key_order(path, table);
     else if (!lies_like(path, *order))
@@ -141,11 +138,9 @@ std::vector<PathUnion> find_other_paths(const AccessPlanner& planner, const Acce
 
 std::optional<OrderedPath> find_ordered_path(const TableSchema& table, const AccessPlanner* planner,
                                              const AccessPath& first, const ColumnOrder& order) {
-  const bool is_bound_to_first = planner != nullptr && !planner->meets_failures(first);
   const TreeKeys& keys = TreeKeys::of(table);
   std::optional<OrderedPath> best;
   for (const IndexDef& index : table.indexes) {
-    if (is_bound_to_first && &index != first.index) continue;
     std::optional<AccessPath> path = through_entries(index, planner);
     if (!path) continue;
     auto ordered = order_by_index(keys, *std::move(path), first, order);

@@ -135,42 +135,6 @@ bool is_safe_quantified(const QuantifiedExpr& comparison, Columns columns) {
          is_comparison(comparison.op) && is_operand(*comparison.left, columns);
 }
 
-// Puts a known value in the place of all that has one for every row. False: the whole reads the row.
-bool know_constants(Expr& expr) {
-  bool is_constant = !expr.as<InputRefExpr>() && !is_name(expr) && !is_subquery(expr) && !varies_by_call(expr);
-  for_each_child(expr, [&](Expr& child) { is_constant &= know_constants(child); });
-  if (!is_constant || is_operand(expr, {})) return is_constant;
-  if (gives_boolean(expr))
-    expr = LiteralExpr{Value::boolean(true)};
-  else
-    expr = expr.as<ArrayLiteralExpr>() ? Expr(LiteralExpr{Value::array({})}) : ParameterExpr();
-  return true;
-}
-
-// Whether it fails for no row, or for all of them.
-bool fails_for_all(Expr condition, Columns columns) {
-  know_constants(condition);
-  return find_safe_part(condition, columns) == condition;
-}
-
-// Whether something of the row must equal a value around the query, or must so in one side of an OR. It says
-// that as `with_equalities` does.
-bool has_outer_key(const Expr& condition) {
-  check_stack();
-  const auto* joined = condition.as<BinaryExpr>();
-  if (joined == nullptr) return false;
-  if (joined->op == BinOp::And || joined->op == BinOp::Or) return any_child(condition, has_outer_key);
-  const auto reads_row = [](const Expr& side) {
-    return any_expr(side, [](const Expr& node) { return node.as<InputRefExpr>() != nullptr; });
-  };
-  const auto is_key = [&](const Expr& of_row, const Expr& around) {
-    return reads_row(of_row) && !any_expr(of_row, is_outer_value) && any_expr(around, is_outer_value) &&
-           !reads_row(around);
-  };
-  return joined->op == BinOp::Eq &&
-         (is_key(*joined->left, *joined->right) || is_key(*joined->right, *joined->left));
-}
-
 bool is_truth_type(ValueTag type) noexcept { return type == ValueTag::Boolean || type == ValueTag::Integer; }
 
 }  // namespace
@@ -198,8 +162,8 @@ bool is_safe_condition(const Expr& expr, Columns columns) {
       return is_safe_like(*expr.as<LikeExpr>(), columns);
     case ExprKind::Quantified:
       return is_safe_quantified(*expr.as<QuantifiedExpr>(), columns);
-    case ExprKind::Attempt:
-      return true;
+    case ExprKind::AllOf:
+      return expr.as<AllOfExpr>()->is_attempt || !any_child(expr, unsafe);
     case ExprKind::InputRef:
       return is_truth_value(expr, columns);
     case ExprKind::Coalesce:
@@ -266,6 +230,11 @@ Expr conjoin(std::vector<Expr> conjuncts) {
   return joined;
 }
 
+Expr all_of(std::vector<Expr> conditions) {
+  for (Expr& condition : conditions) condition = conjoin({std::move(condition)});
+  return conditions.size() == 1 ? std::move(conditions.front()) : AllOfExpr{std::move(conditions)};
+}
+
 Expr guard(Expr first, Expr second) {
   CaseExpr guarded;
   guarded.branches.push_back({std::move(first), std::move(second)});
@@ -287,14 +256,10 @@ Expr with_safe_parts_first(Expr condition, Columns columns, const Expr* answered
     joined->right = make_box<Expr>(with_safe_parts_first(std::move(*joined->right), columns));
     return condition;
   }
-  std::vector<Expr> compared, searches, with_constants, with_outer_keys, rest;
-  const auto place_of = [&](const Expr& part) -> std::vector<Expr>& {
-    if (fails_for_all(part, columns)) return with_constants;
-    return has_outer_key(with_equalities(part)) ? with_outer_keys : rest;
-  };
+  std::vector<Expr> compared, searches, rest;
   for (const Expr* part : split_conjuncts(condition)) {
     std::optional<Expr> safe_part = find_safe_part(*part, columns);
-    if (safe_part != *part) place_of(*part).push_back(with_safe_parts_first(*part, columns));
+    if (safe_part != *part) rest.push_back(with_safe_parts_first(*part, columns));
     if (!safe_part || (answered != nullptr && *safe_part == *answered)) continue;
     (has_search(*safe_part) ? searches : compared).push_back(*std::move(safe_part));
   }
@@ -302,9 +267,7 @@ Expr with_safe_parts_first(Expr condition, Columns columns, const Expr* answered
   const auto put_first = [&](Expr part) {
     guarded = guarded ? guard(std::move(part), *std::move(guarded)) : std::move(part);
   };
-  if (!rest.empty()) put_first(conjoin(std::move(rest)));
-  if (!with_outer_keys.empty()) put_first(conjoin(std::move(with_outer_keys)));
-  if (!with_constants.empty()) put_first(conjoin(std::move(with_constants)));
+  if (!rest.empty()) put_first(all_of(std::move(rest)));
   for (Expr& search : searches | std::views::reverse) put_first(std::move(search));
   if (!compared.empty()) put_first(conjoin(std::move(compared)));
   return guarded ? *std::move(guarded) : LiteralExpr{Value::boolean(true)};

@@ -42,6 +42,9 @@ Expr as_truth_value(Expr condition, const ColumnScope& scope, std::span<const Kn
 // Some of the conditions that an AND joined, as one; there is at least one.
 Expr conjoin(std::vector<Expr> conjuncts);
 
+// The same where nobody need hear of a failure for a row that another one leaves out.
+Expr all_of(std::vector<Expr> conditions);
+
 // The second condition for those rows for which the first one is true.
 Expr guard(Expr first, Expr second);
 
@@ -55,9 +58,7 @@ void add_conditions(std::vector<Expr> conditions, std::optional<Expr>& where);
 //   (id = 5 AND 1 / a > 0 OR id = 7) AND f(b)  CASE WHEN id = 5 OR id = 7 THEN ... AND f(b) END, where
 //                                              1 / a > 0 has a guard of its own
 //
-// Searches take longer than comparisons, so they come between the two. Behind them comes what fails for all
-// rows if for any: an index may lead to those with `id = outer.a + 1`. Then comes `id + 1 = outer.a`, by
-// which the later runs of a subquery look up their rows (`KeptSource`). A safe part that is known to be true
+// Searches take longer than comparisons, so they come between the two. A safe part that is known to be true
 // may be left out: `answered`.
 Expr with_safe_parts_first(Expr condition, std::span<const KnownColumn> columns,
                            const Expr* answered = nullptr);

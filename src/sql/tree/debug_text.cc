@@ -176,7 +176,7 @@ class DebugWriter {
     out_ += ')';
     write(x.call->spec);
   }
-  void write(const AttemptExpr& x) { node("Attempt", x.operand); }
+  void write(const AllOfExpr& x) { node(x.is_attempt ? "Attempt" : "AllOf", x.conditions); }
   void write(const CollateExpr& x) { node("Collate", x.operand, x.collation); }
   void write(const TypedNullRecordExpr& x) { node("TypedNullRecord", x.type_name); }
   void write(const ArrayLiteralExpr& x) { write(x.elements); }

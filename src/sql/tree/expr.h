@@ -231,11 +231,13 @@ struct QuantifiedExpr {
   bool operator==(const QuantifiedExpr&) const = default;
 };
 
-// TRUE where the condition is, and where it fails: it leaves out rows early, and whoever tests the condition
-// itself behind the joins meets the failure.
-struct AttemptExpr {
-  Box<Expr> operand;
-  bool operator==(const AttemptExpr&) const = default;
+// What a WHERE or ON joins by AND. Where one of these conditions is not true, nobody hears that another one
+// fails. An attempt is TRUE for a row that fails: it leaves out others early, and somebody tests the same
+// conditions later.
+struct AllOfExpr {
+  std::vector<Expr> conditions;
+  bool is_attempt = false;
+  bool operator==(const AllOfExpr&) const = default;
 };
 
 // The kinds of nodes, in the order of Expr::Node.
@@ -268,7 +270,7 @@ enum class ExprKind : uint8_t {
   TypedNullRecord,
   ArrayLiteral,
   Quantified,
-  Attempt,
+  AllOf,
 };
 
 // One expression of SQL. It owns everything below it; copying it copies the tree.
@@ -278,7 +280,7 @@ struct Expr {
                    UnaryExpr, IsNullExpr, IsNotNullExpr, FunctionExpr, CountStarExpr, InSubqueryExpr,
                    InListExpr, ExistsExpr, ScalarSubqueryExpr, InSetExpr, BetweenExpr, IsDistinctFromExpr,
                    LikeExpr, CaseExpr, CoalesceExpr, CastExpr, ParameterExpr, WindowFunctionExpr, CollateExpr,
-                   TypedNullRecordExpr, ArrayLiteralExpr, QuantifiedExpr, AttemptExpr>;
+                   TypedNullRecordExpr, ArrayLiteralExpr, QuantifiedExpr, AllOfExpr>;
 
   Expr() noexcept;  // the literal NULL
   template <class T>

@@ -222,7 +222,7 @@ bool gives_boolean(const Expr& expr) {
     case ExprKind::Exists:
     case ExprKind::Like:
     case ExprKind::Quantified:
-    case ExprKind::Attempt:
+    case ExprKind::AllOf:
       return true;
     default:
       return false;

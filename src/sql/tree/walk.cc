@@ -48,8 +48,7 @@ struct Walk {
     // Expressions.
     else if constexpr (is_any_of<T, BinaryExpr, IsDistinctFromExpr, QuantifiedExpr>)
       return any(x.left, x.right);
-    else if constexpr (is_any_of<T, UnaryExpr, IsNullExpr, IsNotNullExpr, InSetExpr, CastExpr, CollateExpr,
-                                 AttemptExpr>)
+    else if constexpr (is_any_of<T, UnaryExpr, IsNullExpr, IsNotNullExpr, InSetExpr, CastExpr, CollateExpr>)
       return any(x.operand);
     else if constexpr (is_any_of<T, FunctionExpr, WindowFunctionExpr>)
       return below(*x.call);
@@ -79,6 +78,8 @@ struct Walk {
       return any(x.operands);
     else if constexpr (is_any_of<T, ArrayLiteralExpr>)
       return any(x.elements);
+    else if constexpr (is_any_of<T, AllOfExpr>)
+      return any(x.conditions);
 
     // Queries.
     else if constexpr (is_any_of<T, SelectQuery>)

@@ -11,6 +11,8 @@
 #include "sql/executor/select/planned_join.h"
 #include "sql/executor/statement.h"
 #include "sql/parser/parse.h"
+#include "sql/planner/column_condition.h"
+#include "sql/planner/safe_condition.h"
 #include "sql/value/compare.h"
 #include "sql/value/sql_error.h"
 #include "sql/value/value_text.h"
@@ -31,6 +33,10 @@ Relation nested_loop(const Relation& left, const Relation& right, const JoinClau
     row.insert(row.end(), behind.begin(), behind.end());
     return row;
   };
+  std::vector<Expr> conditions;
+  if (join.on_clause)
+    for (const Expr* part : split_conjuncts(*join.on_clause)) conditions.push_back(*part);
+  const Expr on = conditions.empty() ? LiteralExpr{Value::boolean(true)} : all_of(std::move(conditions));
   const std::vector<Row> right_rows = right.rows.to_rows();
   std::vector<Row> rows;
   std::vector<bool> matched(right_rows.size());
@@ -38,7 +44,7 @@ Relation nested_loop(const Relation& left, const Relation& right, const JoinClau
     const size_t before = rows.size();
     for (size_t i = 0; i < right_rows.size(); ++i) {
       Row row = pair(a, right_rows[i]);
-      if (join.on_clause && !is_true(RowEvaluator{context, scope}(*join.on_clause, row))) continue;
+      if (!is_true(RowEvaluator{context, scope}(on, row))) continue;
       matched[i] = true;
       rows.push_back(std::move(row));
     }
@@ -182,7 +188,7 @@ TEST_F(Join, LooksUpTheRowsOfALargeTableByTheKeysOfASmallOne) {
       {"(SELECT 2.0 AS id) a JOIN large l ON l.id = a.id", false},  // an INTEGER can equal it
       {"a JOIN large l ON a.name = l.name", false},                 // letter case does not count
       {"a LEFT JOIN b ON b.id = a.id + 20 JOIN large l ON l.id = coalesce(b.id, 7)", false},  // no row has 7
-      {"large l JOIN b ON 1 / (l.id - 900) < b.id JOIN a ON a.id = l.id", false},             // must fail
+      {"large l JOIN b ON 1 / (l.id - 3) < b.id JOIN a ON a.id = l.id", true},                // it fails
       {"large l JOIN large a ON a.a_id = l.id AND a.id > l.a_id LIMIT 4", true},
       {"large l LEFT JOIN large a ON a.id = l.a_id AND a.id > 9 ORDER BY l.id DESC LIMIT 3 OFFSET 2", true},
       {"large l JOIN large a ON a.a_id = l.id LIMIT 900", false},  // the table is read after all

@@ -1,6 +1,7 @@
 #include "sql/eval/loops/batch_expr.h"
 
 #include <algorithm>
+#include <exception>
 #include <vector>
 
 #include "sql/eval/columns_read.h"
@@ -465,30 +466,64 @@ class Case final : public BatchExpr {
   Pieces pieces_;
 };
 
-class Attempt final : public BatchExpr {
+class AllOf final : public BatchExpr {
  public:
-  Attempt(const AttemptExpr& expr, const RowEvaluator& evaluate)
-      : operand_(make_batch_expr(*expr.operand, evaluate)) {}
+  AllOf(const AllOfExpr& expr, const RowEvaluator& evaluate) : is_attempt_(expr.is_attempt) {
+    for (const Expr& condition : expr.conditions) conditions_.push_back(make_batch_expr(condition, evaluate));
+  }
 
-  bool cannot_fail(const Batch&) override { return true; }
+  bool cannot_fail(const Batch& batch) override {
+    check_stack();
+    return is_attempt_ || std::ranges::all_of(conditions_, [&](const Node& condition) {
+             return condition->cannot_fail(batch);
+           });
+  }
 
   size_t keep_true(const Batch& batch, std::span<uint16_t> places) override {
-    asked_.assign(places.begin(), places.end());
-    try {
-      return operand_->keep_true(batch, places);
-    } catch (const SqlError&) {
-      const auto passes = [&](uint16_t place) {
-        try {
-          return operand_->keep_true(batch, {&place, 1}) > 0;
-        } catch (const SqlError&) {
-          return true;
-        }
-      };
-      return std::ranges::copy_if(asked_, places.begin(), passes).out - places.begin();
-    }
+    check_stack();
+    if (gives_up()) return places.size();
+    tried_ += places.size();
+    failed_.clear();
+    for (const Node& condition : conditions_)
+      if (!places.empty()) places = places.first(keep_unless_false(*condition, batch, places));
+    const auto is_left = [&](uint16_t place) { return std::ranges::binary_search(places, place); };
+    if (!is_attempt_ && std::ranges::any_of(failed_, is_left)) std::rethrow_exception(failure_);
+    return places.size();
   }
 
  private:
+  // A failure takes as long as some hundred rows that join others.
+  static constexpr size_t kFewFailures = 1000, kRowsPerFailure = 16;
+
+  // An attempt that mostly fails is not worth while.
+  bool gives_up() const noexcept {
+    return is_attempt_ && failures_ > kFewFailures + tried_ / kRowsPerFailure;
+  }
+
+  // Also keeps the places for which the condition fails.
+  size_t keep_unless_false(BatchExpr& condition, const Batch& batch, std::span<uint16_t> places) {
+    asked_.assign(places.begin(), places.end());
+    try {
+      return condition.keep_true(batch, places);
+    } catch (const SqlError&) {
+      return std::ranges::copy_if(asked_, places.begin(), [&](uint16_t place) {
+               return keeps(condition, batch, place);
+             }).out - places.begin();
+    }
+  }
+
+  bool keeps(BatchExpr& condition, const Batch& batch, uint16_t place) {
+    if (gives_up()) return true;
+    try {
+      return condition.keep_true(batch, {&place, 1}) > 0;
+    } catch (const SqlError&) {
+      failure_ = std::current_exception();
+      failed_.push_back(place);
+      ++failures_;
+      return true;
+    }
+  }
+
   Operand compute(const Places& places) override {
     true_.assign(places.list.begin(), places.list.end());
     true_.resize(keep_true(places.batch, true_));
@@ -500,8 +535,11 @@ class Attempt final : public BatchExpr {
     return pieces_.join(places);
   }
 
-  const Node operand_;
-  PlaceList asked_, true_;
+  const bool is_attempt_;
+  std::vector<Node> conditions_;
+  uint64_t tried_ = 0, failures_ = 0;
+  std::exception_ptr failure_;  // the last one
+  PlaceList failed_, asked_, true_;
   Pieces pieces_;
 };
 
@@ -545,7 +583,7 @@ Node make_loop(const Expr& expr, const RowEvaluator& evaluate) {
   if (const auto* node = expr.as<InListExpr>()) return std::make_unique<InList>(*node, evaluate);
   if (const auto* node = expr.as<CaseExpr>()) return std::make_unique<Case>(*node, evaluate);
   if (const auto* node = expr.as<CoalesceExpr>()) return std::make_unique<Coalesce>(*node, evaluate);
-  if (const auto* node = expr.as<AttemptExpr>()) return std::make_unique<Attempt>(*node, evaluate);
+  if (const auto* node = expr.as<AllOfExpr>()) return std::make_unique<AllOf>(*node, evaluate);
   if (const auto* node = expr.as<CollateExpr>()) return make_batch_expr(*node->operand, evaluate);
   if (const auto* node = expr.as<QuantifiedExpr>())
     if (const auto* array = std::get_if<Box<Expr>>(&node->right); array && is_constant(**array, evaluate))

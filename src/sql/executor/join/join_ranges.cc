@@ -18,36 +18,26 @@ constexpr double kEndless = std::numeric_limits<double>::infinity();
 // To sort some rows takes as much time as to test them for so many left rows.
 constexpr size_t kTestsPerSort = unless_eager(8, 0);
 
-struct Order : ExprOrder {
-  const JoinCondition* condition;
-};
-
 }  // namespace
 
 std::optional<JoinRange> JoinRange::find(std::span<const JoinCondition* const> conditions,
                                          const JoinStep& step) {
-  std::vector<Order> from_left, from_right;  // by the side that has the lower value
+  std::vector<ExprOrder> from_left, from_right;  // by the side that has the lower value
   for (const JoinCondition* condition : conditions)
     for (const ExprOrder& order : find_orders(condition->expr)) {
       const Side low = side_of(order.low, step), high = side_of(order.high, step);
-      if (low == Side::Left && high == Side::Right) from_left.push_back({order, condition});
-      if (low == Side::Right && high == Side::Left) from_right.push_back({order, condition});
+      if (low == Side::Left && high == Side::Right) from_left.push_back(order);
+      if (low == Side::Right && high == Side::Left) from_right.push_back(order);
     }
   if (from_left.empty() || from_right.empty()) return std::nullopt;
   // Best is a value between two others.
-  const auto suit = [](const Order& a, const Order& b) { return a.high == b.low || a.low == b.high; };
+  const auto suit = [](const ExprOrder& a, const ExprOrder& b) { return a.high == b.low || a.low == b.high; };
   const auto found = std::ranges::find_first_of(from_left, from_right, suit);
-  const Order& first = found != from_left.end() ? *found : from_left.front();
+  const ExprOrder& first = found != from_left.end() ? *found : from_left.front();
   const auto suiting =
-      std::ranges::find_if(from_right, [&](const Order& order) { return suit(first, order); });
-  const Order& second = suiting != from_right.end() ? *suiting : from_right.front();
+      std::ranges::find_if(from_right, [&](const ExprOrder& order) { return suit(first, order); });
+  const ExprOrder& second = suiting != from_right.end() ? *suiting : from_right.front();
 
-  const auto fails_by_ends_only = [&](const JoinCondition* condition) {
-    const size_t ends = (first.condition == condition) + (second.condition == condition);
-    return ends > 0 && ends == find_orders(condition->expr).size();
-  };
-  for (const JoinCondition* condition : conditions)
-    if (!condition->is_safe && !fails_by_ends_only(condition)) return std::nullopt;
   return JoinRange{
       {first.low, second.high},
       {counted_from(step.first_column, second.low), counted_from(step.first_column, first.high)}};

@@ -19,8 +19,6 @@ namespace vorlane {
 //   ON photo.taken BETWEEN event.starts AND event.ends     a photo from `taken` to `taken`
 //   ON a.starts < b.ends AND a.ends > b.starts
 struct JoinRange {
-  // Nothing where a condition may fail on a pair that the range refuses. Where only these values can fail,
-  // that shows without pairs.
   static std::optional<JoinRange> find(std::span<const JoinCondition* const> conditions,
                                        const JoinStep& step);
 

@@ -22,11 +22,11 @@ void RowPairs::test_by(std::span<const JoinCondition* const> conditions) {
   std::vector<Expr> conjuncts;
   tested_columns_.clear();
   for (const JoinCondition* condition : conditions) {
-    conjuncts.push_back(condition->expr);
+    conjuncts.push_back(condition->as_tested());
     for (const uint32_t column : condition->columns)
       if (std::ranges::count(tested_columns_, column) == 0) tested_columns_.push_back(column);
   }
-  condition_ = conjoin(std::move(conjuncts));
+  condition_ = all_of(std::move(conjuncts));
   filter_.emplace(condition_, evaluate_);
 }
 

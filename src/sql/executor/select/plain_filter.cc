@@ -61,11 +61,10 @@ bool reads_trigger_rows(const SelectStmt& filter, const StatementContext& contex
   return supplied.old_and_new && any_expr(filter, [&](const Expr& expr) { return supplied.have(expr); });
 }
 
-// Whether it drops rows by a condition that never fails, and leaves the others in the order of their keys.
+// Whether the rows that it leaves are in the order of their keys.
 bool keeps_key_order(const SelectStmt& filter, const TableSchema& table, const StatementContext& context) {
   const std::optional<Expr>& where = filter.where_clause;
-  return !where ||
-         (is_safe_condition(*where) && follows_key_order(plan_table_access(table, &*where, context), table));
+  return !where || follows_key_order(plan_table_access(table, &*where, context), table);
 }
 
 std::optional<StoredSource> make_source(TablePtr table, const SelectStmt& filter,
@@ -97,11 +96,6 @@ std::optional<StoredSource> find_rows(const QueryContext& queries, const FromIte
   if (const auto* table = std::get_if<TablePtr>(&source)) return StoredSource{*table};
   const auto* view = std::get_if<ViewPtr>(&source);
   return view != nullptr ? find_source_of_view(queries, **view) : std::nullopt;
-}
-
-bool is_safe_over(const TableSchema& table, Expr condition) {
-  bind_names(condition, table_scope(table));
-  return is_safe_condition(condition, known_columns(table));
 }
 
 bool is_truth_over(const TableSchema& table, Expr condition) {
@@ -238,9 +232,7 @@ std::optional<MergedFilter> merge_filter(const StoredSource& source, const Selec
     second = std::move(first);
   } else if (first) {
     const TableSchema& table = *merged.table;
-    // Of the two, one may fail: then the other is tested first.
-    if (!is_truth_over(table, *first) || !(is_safe_over(table, *first) || is_safe_over(table, *second)))
-      return std::nullopt;
+    if (!is_truth_over(table, *first)) return std::nullopt;
     second = binary(*std::move(first), BinOp::And,
                     as_truth_value(*std::move(second), table_scope(table), known_columns(table)));
   }

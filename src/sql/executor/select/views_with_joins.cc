@@ -108,12 +108,13 @@ class ViewReader {
     for (size_t number = 1; number < tables_.size(); ++number) {
       const JoinClause& join = view_.joins[number - 1];
       std::vector<Expr> on;
-      if (join.on_clause && !add_conditions(*join.on_clause, on)) return false;
+      if (join.on_clause && !add_conditions(*join.on_clause, is_inner(join.join_type), on)) return false;
       joined_.items[number].join_type = join.join_type;
       if (!on.empty()) joined_.items[number].on_clause = conjoin(std::move(on));
     }
     return !view_.where_clause ||
-           (can_stand_alone(*view_.where_clause) && add_conditions(*view_.where_clause, joined_.conditions));
+           (can_stand_alone(*view_.where_clause) &&
+            add_conditions(*view_.where_clause, /*may_fail=*/true, joined_.conditions));
   }
 
   // Behind an outer join the WHERE stays among the conditions of the block, one of which may fail. Whoever
@@ -130,11 +131,12 @@ class ViewReader {
            });
   }
 
-  // Adds the parts of a condition. False when one may fail: elsewhere it would do so for other rows.
-  bool add_conditions(const Expr& written, std::vector<Expr>& conditions) {
+  // Adds the parts of a condition. That of an outer join may not fail: elsewhere it would do so for other
+  // rows.
+  bool add_conditions(const Expr& written, bool may_fail, std::vector<Expr>& conditions) {
     for (const Expr* part : split_conjuncts(written)) {
       auto condition = with_positions(*part, scope_, inside_.context);
-      if (!condition || !never_fails(*condition)) return false;
+      if (!condition || !(may_fail || never_fails(*condition))) return false;
       replace_columns(*condition, [&](const InputRefExpr& column) { return column_at(column.index); });
       conditions.push_back(*std::move(condition));
     }
@@ -217,15 +219,16 @@ bool means_the_same_when_joined(const SelectStmt& block, const std::vector<Selec
   });
 }
 
-// Whether a join fails for no row, whatever the types of the columns are.
-bool is_safe(const JoinClause& join) {
-  return !join.source.is_lateral() && (!join.on_clause || is_safe_condition(*join.on_clause));
+// Whether a join may get fewer rows than are written before it: it fails for none of the others.
+bool may_lack_rows(const JoinClause& join) {
+  return !join.source.is_lateral() &&
+         (is_inner(join.join_type) || !join.on_clause || is_safe_condition(*join.on_clause));
 }
 
 // Puts the tables in the place of a source, unless the block would give other rows or meet other errors.
 void replace_source(JoinedTables tables, size_t source, SelectStmt& block) {
   JoinClause* const join = source > 0 ? &block.joins[source - 1] : nullptr;
-  if (join != nullptr && !(is_inner(join->join_type) && is_safe(*join) &&
+  if (join != nullptr && !(is_inner(join->join_type) && !join->source.is_lateral() &&
                            std::ranges::all_of(tables.items, passes_left_rows, &JoinClause::join_type)))
     return;
   std::vector<Expr> conditions = std::move(tables.conditions);
@@ -238,7 +241,7 @@ void replace_source(JoinedTables tables, size_t source, SelectStmt& block) {
     if (last.on_clause) last.join_type = JoinType::Inner;
   } else if (!conditions.empty()) {
     const auto lets_decide_later = [](const JoinClause& other) {
-      return passes_left_rows(other.join_type) && is_safe(other);
+      return passes_left_rows(other.join_type) && may_lack_rows(other);
     };
     // A bare name in ON may mean several columns where later sources are known as well.
     const bool has_bare_name =
