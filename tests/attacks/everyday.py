@@ -74,8 +74,8 @@ READINGS = {
 HABITS = {"tenant": "{} = 0", "state": "{} = 'state 1'", "due": "{} IS NOT NULL", "closed": "{} IS NULL"}
 HABITS |= {"gone": "NOT {}", "done": "{}"}
 
-# What else than a column tells the time.
-CLOCK = {"DATE": ["CURRENT_DATE"], "TIMESTAMP": ["NOW()", "NOW() - INTERVAL '30 days'"]}
+# What stands for a date or time that hangs on today.
+CLOCK = {"DATE": ["CURRENT_DATE", "CURRENT_DATE - 30"], "TIMESTAMP": ["NOW()", "NOW() - INTERVAL '30 days'"]}
 
 # Other words for `=`.
 EQUALITIES = ["{1} = {0}", "{0} IN ({1})", "{0} IS NOT DISTINCT FROM {1}", "NOT {0} <> {1}", "{0} BETWEEN {1} AND {1}"]
@@ -112,7 +112,7 @@ class Writer:
 
     def __init__(self, rng):
         specs = [spec.split() for spec in rng.choice(SCHEMAS.strip().splitlines()).split(",")]
-        most = rng.choice([8_000, 8_000, 20_000, 60_000, 200_000])
+        most = rng.choice([8_000] * 4 + [20_000] * 3 + [60_000] * 2 + [200_000])
         self.rng, self.aliases, self.views = rng, 0, collections.defaultdict(list)
         has_words = any("body" in spec for spec in specs)  # SQLite finds these by numbers
         self.key_type = "TEXT" if rng.random() < 0.15 and not has_words else "INTEGER"
@@ -130,7 +130,7 @@ class Writer:
                 columns.append("letter")
         common = rng.choice([[], ["kind"], ["tenant"]])
         for columns in self.tables.values():
-            more = rng.sample(["email", "state", "due", "data", "at", "born", "price"], rng.choice([0, 0, 1, 1, 2]))
+            more = rng.sample(["email", "state", "due", "data", "at", "born", "price"], rng.choice([0, 1, 1, 2, 3]))
             columns += [column for column in common + more * ("id" in columns) if column not in columns]
 
     def type_of(self, text):
@@ -191,7 +191,8 @@ class Writer:
                 if "price" in self.tables[parent] and "amount" in self.tables[child]:
                     total = f"(SELECT SUM(amount) FROM {child} WHERE {key} = NEW.{key})"
                     change = f"SET price = {rng.choice(['price + NEW.amount', total])} WHERE id = NEW.{key}"
-                    yield f"CREATE TRIGGER add_{child} AFTER INSERT ON {child} BEGIN UPDATE {parent} {change}; END"
+                    name = f"add_{child}_{key}"
+                    yield f"CREATE TRIGGER {name} AFTER INSERT ON {child} BEGIN UPDATE {parent} {change}; END"
 
     def insert(self, table):
         """Some parents have far more children than others. One value may have a third of all rows, or nearly all."""
@@ -268,7 +269,7 @@ class Writer:
             tie = self.equal(*pair)
             text, ties = rng.choice([(f"{text} JOIN {more} ON {tie}", ties), (f"{text}, {more}", [*ties, tie])])
             scope.append(other)
-        if rng.random() < 0.4:
+        if rng.random() < 0.5:
             ties.append(self.condition([*scope, source], 0))
         return text, scope, ties
 
@@ -302,7 +303,7 @@ class Writer:
         scope, used, joins = [source], set(), [Join("JOIN", text, source.name, "")]
         for _ in range(rng.randint(0, most)):
             known = rng.choice(scope)
-            links = rng.choice([self.links] * 9 + [self.siblings])(known.table)
+            links = rng.choice([self.links] * 5 + [self.siblings])(known.table)
             if links := [link for link in links if (known.name, link.column) not in used]:
                 link = rng.choice(links)
                 text, source, *first = self.tie(known, link)
@@ -342,7 +343,9 @@ class Writer:
     def value(self, name):
         """One that the column, or what is worked out of it, may have."""
         number, kind = self.rng.choice([1, 7, self.rng.randrange(200), self.rng.randrange(20_000)]), kind_of(name)
-        if self.type_of(name) in ("DATE", "TIMESTAMP"):
+        if clock := CLOCK.get(self.type_of(name)):
+            if self.rng.random() < 0.3:
+                return re.sub(rf"[\w.]*\b{kind}\b", self.rng.choice(clock), name)
             year, month, day = YEAR + number % 6, f"{1 + number % 12:02}", f"{1 + number % 28:02}"
             forms = {"YEAR": f"{year}", "%Y-%m": f"'{year}-{month}'", "'month'": f"'{year}-{month}-01'"}
             return next((value for word, value in forms.items() if word in name), f"'{year}-{month}-{day}'")
@@ -352,20 +355,19 @@ class Writer:
         return self.rng.choice([f"'{kind} {number}'"] * 9 + ["''"]) if self.type_of(name) == "TEXT" else str(number)
 
     def comparison(self, column, scope):
-        """With another column or the clock, or of what is worked out of both in the same way. At times nothing."""
+        """With another column, or of what is worked out of both in the same way. Nothing if there is none."""
         rng, type = self.rng, self.type_of(column)
         others = [f"{source.name}.{name}" for source in scope for name in source.columns if kind_of(name) in COLUMNS]
         others = [other for other in others if other != column and self.type_of(other) == type]
-        if type not in ("INTEGER", "DATE", "TIMESTAMP"):
+        if type in ("TEXT", "JSONB"):
             others = [other for other in others if kind_of(other) == kind_of(column)]
-        others += CLOCK.get(type, []) * 2
         if kind_of(column) not in COLUMNS or not others:
             return ""
         other, last, number = rng.choice(others), rng.choice(others), rng.choice([1, 7, 30])
         left, right, end = map(rng.choice(READINGS.get(kind_of(column), ["{}"])).format, (column, other, last))
-        forms = [self.equal(left, right), f"{left} > {right}", f"{left} <= {right}", f"{left} BETWEEN {right} AND {end}"]
+        forms = [self.equal(left, right), f"{left} > {right}", f"{left} BETWEEN {right} AND {end}"]
         if type in ("INTEGER", "DATE"):
-            forms += [f"{column} - {other} > {number}", f"{column} = {other} + {number}", f"{column} > {other} - {number}"]
+            forms += [f"{column} - {other} > {number}", f"{column} = {other} + {number}"]
         return rng.choice(forms)
 
     def search(self, source):
@@ -374,15 +376,14 @@ class Writer:
         link = rng.choice(self.links(source.table))
         text, (inner, *_), ties = self.about(source, link)
         where, more = " AND ".join(ties), " WHERE " * bool(ties[1:]) + " AND ".join(ties[1:])
-        column = rng.choice([name for name in inner.columns if name in ("kind", "tenant", "amount", "day")] or [link.key])
+        column = rng.choice([name for name in inner.columns if name in ("kind", "tenant", "day")] or [link.key])
         groups = f"(SELECT {column} FROM {link.other} GROUP BY {column}) one"
-        return rng.choice([
-            f"{negation}EXISTS (SELECT 1 FROM {text} WHERE {where})",
-            f"{source.name}.{link.column} {negation}IN (SELECT {inner.name}.{link.key} FROM {text}{more})",
-            f"(SELECT COUNT(*) FROM {text} WHERE {where}) > {rng.choice([0, 2, 5])}",
-            f"{negation}EXISTS (SELECT 1 FROM {groups} WHERE {rng.choice(['', 'NOT '])}EXISTS"
-            f" (SELECT 1 FROM {text} WHERE {where} AND {inner.name}.{column} = one.{column}))",
-        ])  # fmt: skip
+        exists = f"{negation}EXISTS (SELECT 1 FROM {text} WHERE {where})"
+        forms = [exists] * 4 + [f"(SELECT COUNT(*) FROM {text} WHERE {where}) > {rng.choice([0, 2, 5])}"] * 3
+        forms += [f"{source.name}.{link.column} {negation}IN (SELECT {inner.name}.{link.key} FROM {text}{more})"] * 4
+        forms += [f"{negation}EXISTS (SELECT 1 FROM {groups} WHERE {rng.choice(['', 'NOT '])}EXISTS"
+                  f" (SELECT 1 FROM {text} WHERE {where} AND {inner.name}.{column} = one.{column}))"]  # fmt: skip
+        return rng.choice(forms)
 
     def condition(self, scope, depth=1):
         """About one of the first two sources, and perhaps others."""
@@ -479,7 +480,7 @@ class Writer:
         return f"SELECT COUNT(*) FROM {other} b JOIN {parent} p ON {tie} JOIN {table} a ON a.{group} = p.id{same}"
 
     def neighbours(self, table):
-        """The newest of each group, the last before each day, pairs in one table, running sums, and lists of two tables."""
+        """The newest of each group or until a day, pairs in one table, running sums, and lists of two tables."""
         rng, columns = self.rng, self.tables[table]
         if "id" not in columns or not self.parents[table]:
             return self.page(table)
@@ -505,7 +506,8 @@ class Writer:
             f"SELECT a.id {a} WHERE a.id IN (SELECT MAX(id) FROM {table} GROUP BY {group}){also}{end}",
             f"SELECT a.id {a} WHERE NOT EXISTS (SELECT 1 FROM {table} b WHERE {same} AND {later}){also}{end}",
             f"SELECT a.id {a} LEFT JOIN {table} b ON {same} AND {later} WHERE b.id IS NULL{also}{end}",
-            f"SELECT a.id, b.{by} {a} JOIN {link.other} b ON b.{link.key} = a.{group} WHERE b.{by} = ({last}){also}{end}",
+            f"SELECT a.id, b.{by} {a} JOIN {link.other} b ON b.{link.key} = a.{group}"
+            f" WHERE b.{by} = ({last}){also}{end}",
             f"SELECT a.id {a} JOIN (SELECT {group}, MAX({by}) AS x FROM {table} GROUP BY {group}) b"
             f" ON {same} AND b.x = a.{by} WHERE {mine}{end}",
             f"SELECT id FROM (SELECT id, ROW_NUMBER() OVER ({window}) AS n FROM {table}) a WHERE n = 1"

@@ -6,8 +6,8 @@ from rounds import ARGUMENT, OtherBuild, connect, make_parser, plain, seeds, ser
 
 sqlite3.register_adapter(datetime.date, str)  # its own is deprecated
 
-# Of its rows we know the "order", which they are ("rows"), or only their "count". Some queries may fail instead: "rows or
-# failure" where that hangs on nothing but the rows, "page or failure" where a LIMIT may end them before.
+# Of its rows we know the "order", which they are ("rows"), or only their "count". Some queries may fail instead ("rows
+# or failure"), and not all ways come to the row that fails ("page or failure").
 Query = collections.namedtuple("Query", "sql values known", defaults=([], "rows"))
 
 
@@ -47,15 +47,22 @@ def answer(database, query):
     return str(given) if isinstance(given, vorlanedb.VorlaneError) else given
 
 
+def differ(query, given, other):
+    """Whether both came to an end, and not to the same."""
+    compared = {"order": list, "count": len}.get(query.known, collections.Counter)
+    one, two = (compared(rows) if isinstance(rows, list) else "an error" for rows in (given, other))
+    return one != two and None not in (given, other)
+
+
 def find_differences(queries, folder=None):
     """Gives what both gave wherever one errs. What SQLite refuses, or one of them takes long for, does not count. After
-    half a minute, it leaves out the rest: then the views of this round are slow. What the build in the folder gives must
-    be given as well, and what fails there need not fail."""
+    half a minute, it leaves out the rest: then the views of this round are slow. What fails in the build of the folder
+    need not fail here."""
     ours, without_indexes, theirs = connect(), connect(), sqlite3.connect(":memory:", isolation_level=None)
-    before = contextlib.closing(OtherBuild(folder, __file__, [])) if folder else contextlib.nullcontext()
+    other_build = contextlib.closing(OtherBuild(folder, __file__, [])) if folder else contextlib.nullcontext()
     different, end, leave = {}, 0, time.monotonic() + 30
     theirs.set_progress_handler(lambda: time.monotonic() > end, 10_000)
-    with before as before:
+    with other_build as before:
         for number, query in enumerate(queries):
             if time.monotonic() > leave:
                 break
@@ -79,17 +86,13 @@ def find_differences(queries, folder=None):
                 expected = []
             if before and isinstance(earlier := before.run(query), list):
                 expected.append(earlier)
-            compared = {"order": list, "count": len}.get(query.known, collections.Counter)
-            for other in expected:
-                one, two = (compared(rows) if isinstance(rows, list) else "an error" for rows in (given, other))
-                if one != two and None not in (given, other):
-                    different[number] = given, other
+            different |= {number: (given, other) for other in expected if differ(query, given, other)}
     return different
 
 
 def compare_rounds(parser, write_round):
     """Writes a round for each seed, until one has a difference or the time is over. Gives the exit code."""
-    parser.add_argument("--before", metavar="FOLDER", help="the Python package of another build, to compare with as well")
+    parser.add_argument("--before", metavar="FOLDER", help="the Python package of another build, also asked")
     options, total = parser.parse_args(), 0
     for seed in seeds(options):
         queries = list(write_round(random.Random(seed), options))
