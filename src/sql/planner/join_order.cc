@@ -522,6 +522,12 @@ std::vector<JoinStep> arrange_steps(const JoinPlan& plan, uint32_t first, std::s
   return steps;
 }
 
+double expect_joined_rows(const JoinPlan& plan, uint32_t first, std::span<const SourceRows> rows,
+                          const StatementContext& context) {
+  SourceCounts counts(plan, rows, context);
+  return linked_route(plan, first, counts).made();
+}
+
 bool may_multiply(const JoinPlan& plan) {
   JoinedSources joined(plan);
   uint32_t once = 0;  // each of its rows has come once at most

@@ -53,6 +53,14 @@ TEST(Turns, EndWhatTakesFarTooMuchWork) {
       {"SELECT m.id FROM person p JOIN message m ON m.sender = p.id WHERE p.circle = 'family' "
        "AND m.id = (SELECT MAX(id) FROM message WHERE sender = p.id) ORDER BY m.sent DESC LIMIT 20",
        "9900 8499 8498 8497 8496", 25'000},
+      // Each message finds itself among thousands of its sender: the subquery joins them.
+      {"SELECT COUNT(*) FROM message a JOIN message m ON m.sender = a.sender AND m.text > 'D' WHERE m.sent = "
+       "(SELECT MAX(x.sent) FROM message x WHERE x.sender = a.sender AND x.sent <= a.sent)",
+       "10000", 400'000},
+      // A few votes find few tasks, and only these ask.
+      {"SELECT COUNT(*) FROM task t JOIN vote v ON v.id = t.day WHERE v.id = "
+       "(SELECT MAX(x.id) FROM vote x WHERE x.id <= t.day AND x.kind = t.day % 5)",
+       "100", 20'000},
       {"SELECT m.id FROM person p JOIN message m ON m.sender = p.id WHERE p.circle = 'family' "
        "AND m.text LIKE '%4711%' ORDER BY m.sent DESC LIMIT 20",
        "4711", 15'000},

@@ -110,33 +110,11 @@ class SubqueryJoiner {
     return {references.positions().begin(), references.positions().end()};
   }
 
+  // None has NULLs in the place of a row that the subquery reads or finds.
   bool may_join(uint32_t found, uint32_t asking) const {
     const std::vector<JoinPlan::Source>& sources = plan_.sources;
-    // The few rows that are wanted may come before most have asked.
-    if (block_.limit && block_.order_by.empty() && found < asking) return false;
-    // None has NULLs in the place of a row that the subquery reads or finds.
     return found != asking && is_inner(sources[found].type) && is_inner(sources[asking].type) &&
-           std::ranges::all_of(sources, passes_left_rows, &JoinPlan::Source::type) &&
-           meets_most(asking, found);
-  }
-
-  // Whether the block comes to most rows that ask, each with all that may be found. Conditions may tie other
-  // tables to those rows, but not on to what is found, and nothing more may be said of these tables.
-  bool meets_most(uint32_t asking, uint32_t found) const {
-    std::vector<uint32_t> reached{asking};
-    for (size_t next = 0; next < reached.size(); ++next)
-      for (const JoinPlan::Source& source : plan_.sources) {
-        if (keeps_unmatched_left_rows(source.type)) continue;  // it leaves out none
-        for (const JoinCondition& condition : source.on) {
-          if (!std::ranges::binary_search(condition.sources, reached[next])) continue;
-          for (const uint32_t other : condition.sources) {
-            if (std::ranges::count(reached, other) > 0) continue;
-            if (plan_.sources[other].where) return false;
-            if (other != found) reached.push_back(other);
-          }
-        }
-      }
-    return true;
+           std::ranges::all_of(sources, passes_left_rows, &JoinPlan::Source::type);
   }
 
   // The key of each row that asks, and what the subquery gives for it. What ties the two together joins the

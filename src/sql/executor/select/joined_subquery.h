@@ -19,8 +19,7 @@ namespace vorlane {
 //           WHERE c.id = ?.?1 AND b.id = ?.?2
 //
 // It gives the same rows in the same order, unless it fails: it may ask for a client to whom the block would
-// not come. Nothing where that is not certain, or keys hold the two together already. If it takes a plan of
-// the block to tell, `plan` is that.
+// not come. Nothing where that is not certain. If it takes a plan of the block to tell, `plan` is that.
 std::optional<SelectStmt> join_subquery(const QueryContext& queries, const SelectStmt& block,
                                         std::shared_ptr<const JoinPlan>& plan);
 

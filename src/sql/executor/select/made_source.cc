@@ -30,10 +30,15 @@ bool comes_from_tables(const QueryContext& queries, const SelectBody& body, Bloc
     return only_appends(*compound) && comes_from_tables(queries, compound->left, passes) &&
            comes_from_tables(queries, compound->right, passes);
   const auto* block = body.as<SelectStmt>();
-  if (block == nullptr || !passes(*block) || any_child(*block, expr_has_subquery)) return false;
+  if (block == nullptr || !passes(*block)) return false;
   for (size_t number = 0; number <= block->joins.size(); ++number)
     if (!comes_from_tables(queries, from_item(*block, number), passes)) return false;
   return true;
+}
+
+// Little is lost by beginning again where rows come as those of the tables are read.
+bool can_begin_again(const SelectStmt& block) {
+  return can_run_in_pieces(block) && !any_child(block, expr_has_subquery);
 }
 
 uint64_t most_rows_to_keep(const QueryContext& queries, const SelectStmt& select) {
@@ -68,9 +73,8 @@ MadeSource make_source(const QueryContext& queries, const SelectStmt& select, si
   open->narrow(wanted);
   if (!item.is_named() && !item.subquery)
     return {std::make_shared<const Relation>(read_all(std::move(open)))};
-  // Little is lost by beginning again where its rows come as those of the tables are read.
   const uint64_t most_rows =
-      comes_from_tables(queries, item, can_run_in_pieces) ? most_rows_to_keep(queries, select) : UINT64_MAX;
+      comes_from_tables(queries, item, can_begin_again) ? most_rows_to_keep(queries, select) : UINT64_MAX;
   const auto relation = std::make_shared<Relation>(open->columns);
   if (read_up_to(*open, most_rows, relation->rows)) return {relation};
 

@@ -185,7 +185,7 @@ class JoinBlock final : public RowStream {
   }
 
   // They have counted what was done in vain, and would read more because of that.
-  void forget_sides() { sides_.emplace(queries_, *select_, join_plan_, nullptr); }
+  void forget_sides() { sides_.emplace(queries_, *select_, join_plan_, reads_, nullptr); }
 
   RanOver join_first(uint64_t count, FirstRowsBy by, const BatchSink& sink) {
     auto ran_over = RanOver::None;
@@ -250,7 +250,8 @@ class JoinBlock final : public RowStream {
     page_.reset();
     join_plan_ = join_->plan();
     limit_to(join_plan_->lasts);
-    sides_.emplace(queries_, *select_, join_plan_, has_kept_plan() ? queries_.parts : nullptr);
+    reads_ = has_kept_plan() ? plan_->reads : std::make_shared<KeyedReads>(join_plan_);
+    sides_.emplace(queries_, *select_, join_plan_, reads_, has_kept_plan() ? queries_.parts : nullptr);
     return contains_subquery(*select_) ? prepare_subqueries() : bind_block();
   }
 
@@ -265,27 +266,16 @@ class JoinBlock final : public RowStream {
   }
 
   const std::vector<SourceColumn>& prepare_subqueries() {
-    const auto prepared = std::make_shared<const PreparedSelect>(queries_, behind_join(*select_, *join_plan_),
-                                                                 join_plan_->scope);
+    const auto prepared =
+        std::make_shared<PreparedSelect>(queries_, behind_join(*select_, *join_plan_), join_plan_->scope);
+    if (join_plan_->rest_may_fail) prepared->decide_late();
     limit_to(prepared->lasts);
-    const auto source = find_filtered_source(*prepared, *join_plan_, SuppliedRows::of(queries_.context));
-    if (source && queries_.txn.limits.budget == nullptr)
-      filter_ = {*source, [this](Batch& batch) { leave_out_rows(batch); }};
-    return block_.emplace(queries_, prepared, join_plan_->columns, join_plan_->scope).output();
+    block_.emplace(queries_, prepared, join_plan_->columns, join_plan_->scope);
+    if (queries_.txn.limits.budget == nullptr) filter_.emplace(*prepared, *join_plan_, *block_);
+    return block_->output();
   }
 
   const SourceFilter* find_filter() const noexcept { return filter_ ? &*filter_ : nullptr; }
-
-  // The batch has the columns of the source. The block knows these only by their places behind the joins.
-  void leave_out_rows(Batch& batch) {
-    const uint32_t first = join_plan_->sources[filter_->source].first_column;
-    Batch joined{.size = batch.size, .columns = {}, .rows = batch.rows};
-    for (const uint32_t column : join_plan_->output)
-      joined.columns.push_back(column - first < batch.columns.size() ? batch.columns[column - first]
-                                                                     : Column());
-    block_->leave_out_early(joined);
-    batch.rows = std::move(joined.rows);
-  }
 
   bool reopen_sources() override {
     return join_.emplace(queries_, *select_, join_plan_).plan() == join_plan_;
@@ -297,6 +287,7 @@ class JoinBlock final : public RowStream {
   std::shared_ptr<const JoinSelect> plan_;  // null with subqueries
   std::optional<PlannedJoin> join_;
   std::shared_ptr<const JoinPlan> join_plan_;
+  std::shared_ptr<KeyedReads> reads_;
   std::optional<KeptSides> sides_;
   std::optional<OpenBlock> block_;
   std::optional<SourceFilter> filter_;             // of rows that are to be joined
@@ -308,31 +299,80 @@ class JoinBlock final : public RowStream {
   bool prefers_all_ = false;        // since the first rows were too much work in the last run
 };
 
-// A block with a subquery among the sources that it joins. That may fail for a row to which the block as it
-// is written does not come. So where anything fails, that one tells.
+// A block that also has a form with the subquery of its WHERE among the sources. This form asks for each row
+// of a table, where the block as it is written may come to few of them, or end with its LIMIT; or it may try
+// many pairs. So the two take turns, each with more work, until one is done. The joined form may also fail
+// for a row to which the block does not come. So where anything fails, the written one tells.
 class JoinedSubqueryBlock final : public RowStream {
  public:
-  JoinedSubqueryBlock(const QueryContext& queries, const SelectStmt& written, const SelectStmt& joined)
-      : queries_(queries), written_(written), joined_(queries, joined) {
-    columns = joined_.columns;
+  JoinedSubqueryBlock(const QueryContext& queries, const SelectStmt& written, const SelectStmt& joined,
+                      std::shared_ptr<const JoinPlan> plan)
+      : queries_(queries), written_(queries, written, {}, std::move(plan)), joined_(joined) {
+    columns = written_.columns;
   }
 
   void hand_to(const BatchSink& sink) override {
-    // Before the first row is handed on, the subquery has run for all.
-    const BatchProducer joined = [this](const BatchSink& rows) { joined_.hand_to(rows); };
-    if (!try_to_hand_on(joined, sink)) JoinBlock(queries_, written_).hand_to(sink);
+    auto way = Way::Long;
+    for (uint64_t most_work = std::max(kLeastTurn, count_entries()); way == Way::Long; most_work *= 8) {
+      way = hand_written_to(sink, most_work);
+      if (way == Way::Long) way = hand_joined_to(sink, kWorkToAsk * most_work);
+    }
+    if (way == Way::Failed) written_.hand_to(sink);
   }
 
-  bool narrow(const WantedOutput& wanted) override { return joined_.narrow(wanted); }
-  std::vector<KnownColumn> known_output() const override { return joined_.known_output(); }
-  uint64_t count_entries() const override { return joined_.count_entries(); }
+  bool narrow(const WantedOutput& wanted) override {
+    if (!written_.narrow(wanted)) return false;
+    wanted_ = wanted;
+    wanted_.most_entries.reset();
+    return true;
+  }
+
+  std::vector<KnownColumn> known_output() const override { return written_.known_output(); }
+  uint64_t count_entries() const override { return written_.count_entries(); }
 
  private:
-  bool reopen_sources() override { return joined_.reopen(); }
+  static constexpr uint64_t kLeastTurn = unless_eager(2'000, 16);
+  static constexpr uint64_t kWorkToAsk = kRowsPerSearch;
+
+  // Unless it is done, no row has been handed on.
+  enum class Way : uint8_t { Done, Long, Failed };
+
+  Way hand_written_to(const BatchSink& sink, uint64_t most_work) {
+    Turn turn(queries_.txn, most_work);
+    ColumnRows rows(columns.size());
+    bool has_all = false;
+    try {
+      if (!turn.take([&] { has_all = read_up_to(written_, UINT64_MAX, rows); }) || !has_all) return Way::Long;
+    } catch (const SqlError&) {
+      return Way::Failed;
+    }
+    rows.hand_to(sink);
+    return Way::Done;
+  }
+
+  // Before the first row is handed on, the subquery has run for all.
+  Way hand_joined_to(const BatchSink& sink, uint64_t most_work) {
+    Turn turn(queries_.txn, most_work);
+    const BatchProducer joined = [&](const BatchSink& rows) {
+      JoinBlock block(queries_, joined_);
+      block.narrow(wanted_);
+      block.hand_to(rows);
+    };
+    const BatchSink hand_on = [&](Batch& batch) {
+      turn.stay();
+      return sink(batch);
+    };
+    bool has_failed = false;
+    if (!turn.take([&] { has_failed = !try_to_hand_on(joined, hand_on); })) return Way::Long;
+    return has_failed ? Way::Failed : Way::Done;
+  }
+
+  bool reopen_sources() override { return written_.reopen(); }
 
   const QueryContext& queries_;
-  const SelectStmt& written_;
-  JoinBlock joined_;
+  JoinBlock written_;
+  const SelectStmt& joined_;
+  WantedOutput wanted_;
 };
 
 // Where keys lead to few rows of the joins, an IN over many rows of a table need not make a set of them.
@@ -372,20 +412,15 @@ std::vector<SearchedIn> search_members(const QueryContext& queries, SelectStmt& 
   return for_few;
 }
 
-// Null where it would be another block, or cannot be opened: the one that is written may have no rows to fail
-// for.
+// Null where it would be another block.
 StreamPtr open_joined_subquery(const QueryContext& queries, const SelectStmt& select,
                                std::shared_ptr<const JoinPlan>& plan) {
   auto joined = join_subquery(queries, select, plan);
   if (!joined) return nullptr;
   const auto kept = std::make_shared<const SelectStmt>(*std::move(joined));
-  try {
-    auto stream = std::make_unique<JoinedSubqueryBlock>(queries, select, *kept);
-    stream->keep_alive(kept, Lasts::Always);
-    return stream;
-  } catch (const SqlError&) {
-    return nullptr;
-  }
+  auto stream = std::make_unique<JoinedSubqueryBlock>(queries, select, *kept, std::move(plan));
+  stream->keep_alive(kept, Lasts::Always);
+  return stream;
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include "sql/executor/select/row_window.h"
 #include "sql/executor/select/source_name.h"
 #include "sql/planner/access_path.h"
+#include "sql/planner/column_condition.h"
 #include "sql/planner/output_columns.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/planner/table_select.h"
@@ -133,6 +134,14 @@ std::shared_ptr<const PreparedSelect> PreparedSelect::with_sets(const QueryConte
   replace_by_sets(queries, std::exchange(prepared->searched, {}), *prepared->select.where_clause);
   prepared->take_plain_condition();
   return prepared;
+}
+
+void PreparedSelect::decide_late() {
+  if (!plain_condition || any_expr(*plain_condition, varies_by_call)) return;
+  select = with_whole_where();
+  AllOfExpr attempt{.is_attempt = true};
+  for (const Expr* part : split_conjuncts(*plain_condition)) attempt.conditions.push_back(*part);
+  plain_condition = std::move(attempt);
 }
 
 SelectStmt PreparedSelect::with_whole_where() const {
