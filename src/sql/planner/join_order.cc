@@ -116,7 +116,8 @@ class JoinedSources {
  private:
   JoinType type_of(uint32_t source) const { return plan_->sources[source].type; }
 
-  // Whether all joins written before it that may fail have been made: it might drop the rows for which they do.
+  // Whether all joins written before it that may fail have been made: it might drop the rows for which they
+  // do.
   bool is_behind_failures(uint32_t source) const {
     uint32_t end = source;
     while (end > 0 && plan_->sources[end - 1].has_safe_conditions()) --end;

@@ -477,6 +477,17 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT m.id FROM notes n, marks m WHERE m.node = n.id AND n.kind = 0 AND NOT EXISTS "
        "(SELECT 1 FROM marks WHERE node = n.id AND day = 3) ORDER BY m.node DESC LIMIT 3",
        "474 3087 5815", 600},
+      // The day stands still while a statement runs, and what is worked out of it does, too.
+      {"SELECT count(*) FROM nodes a WHERE EXISTS (SELECT 1 FROM edges e JOIN orders o ON o.id = e.dst "
+       "WHERE e.src = a.id AND o.due < CURRENT_DATE)",
+       "40", 3500},
+      {"SELECT count(*) FROM nodes a WHERE (SELECT count(*) FROM edges e JOIN orders o ON o.id = e.dst "
+       "WHERE e.src = a.id AND o.due < CURRENT_DATE - 30) > 0",
+       "40", 3500},
+      {"SELECT s.id FROM (SELECT e.src AS src, o.id AS id FROM edges e JOIN orders o ON o.id = e.dst "
+       "WHERE o.due < CURRENT_DATE - 30) s JOIN nodes n ON n.id = s.src AND n.id < CURRENT_DATE - DATE "
+       "'2000-01-01' WHERE s.id = 100",
+       "100", 10},
       // More than half of the mails, but these are long.
       {"SELECT count(*) FROM mails WHERE id < 1900 AND folder > 0", "1266", 1400},
   };

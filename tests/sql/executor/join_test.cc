@@ -595,8 +595,9 @@ TEST_F(Join, APlanServesOtherParametersUnlessItHoldsThem) {
       const Row parameters = {Value::integer(id)};
       context_.parameters = parameters;
       PlannedJoin join(queries_, select, plan);
-      EXPECT_TRUE(plan == nullptr || (join.plan() == plan) == serves);
-      plan = join.plan();
+      EXPECT_TRUE(plan == nullptr || join.plan() == plan);
+      EXPECT_EQ(join.plan()->lasts == Lasts::Always, serves);
+      plan = serves ? join.plan() : nullptr;
       ColumnRows rows(1);
       join.run(append_to(rows));
       EXPECT_EQ(rows.at(0, 0).as_integer(), first_partner);

@@ -40,7 +40,8 @@ constexpr const char* kKeptName = "__vorlane_kept";  // no name in a statement i
 constexpr size_t kMostRowsOfGroupedRun = unless_eager(64, 4);
 
 bool varies(const DerivedTable& derived) {
-  return any_expr(derived.query, [](const Expr& expr) { return is_outer_value(expr) || varies_by_call(expr); });
+  return any_expr(derived.query,
+                  [](const Expr& expr) { return is_outer_value(expr) || varies_by_call(expr); });
 }
 
 // Whether the first source is the same in each run, and WHERE may leave out its rows before all joins.

@@ -97,7 +97,7 @@ TablePtr find_only_table(const QueryContext& queries, const SelectStmt& block) {
 PreparedSelect::PreparedSelect(const QueryContext& queries, SelectStmt block, const ColumnScope& scope,
                                const TableSchema* table)
     : select(std::move(block)) {
-  const bool may_vary = any_expr(select, varies_by_call), reads_clock = any_expr(select, is_volatile);
+  const bool may_vary = any_expr(select, varies_by_call);
   const OuterRow row(scope, select);
   SubquerySlots made(queries, row);
   if (select.where_clause && table != nullptr)
@@ -111,7 +111,7 @@ PreparedSelect::PreparedSelect(const QueryContext& queries, SelectStmt block, co
   slots = made.share();
   searched = made.searched();
   if (!slots.empty()) take_plain_condition();
-  lasts = std::min(made.lasts(), may_vary ? Lasts::OneRun : reads_clock ? Lasts::OneStatement : Lasts::Always);
+  lasts = may_vary ? Lasts::OneRun : made.lasts();
 }
 
 void PreparedSelect::take_plain_condition() {

@@ -163,7 +163,8 @@ InputRefExpr SubquerySlots::add_slot(Expr subquery, OuterReferences references, 
   if (any_expr(slot.subquery, varies_by_call)) {
     const Expr* operand = operand_of(slot.subquery);
     slot.keeps_results = slot.references.empty();
-    slot.varies = !slot.keeps_results || (operand != nullptr && !is_array && any_expr(*operand, varies_by_call));
+    slot.varies =
+        !slot.keeps_results || (operand != nullptr && !is_array && any_expr(*operand, varies_by_call));
   }
   if (Expr* operand = operand_of(slot.subquery))
     bind_names(*operand, row_->columns(), SuppliedRows::of(queries_.context));
