@@ -219,6 +219,9 @@ constexpr const char* kKeys =
 constexpr const char* kLike =
     "INSTR(a, 'b') = 1 stands for a ~~ 'b%', and INSTR(a, 'b') > 0 for a ~~ '%b%'; LIKE ignores the case of "
     "ASCII letters";
+constexpr const char* kMedian =
+    "a median is SELECT AVG(a) FROM (SELECT a, ROW_NUMBER() OVER (ORDER BY a) AS nth, COUNT(*) OVER () AS n "
+    "FROM t WHERE a IS NOT NULL) u WHERE nth IN ((n + 1) / 2, (n + 2) / 2)";
 constexpr const char* kMoney = "REAL has fractions, but only an INTEGER of cents keeps money exactly";
 constexpr const char* kPartOfTime =
     "EXTRACT(YEAR FROM d) is the year of a date; MONTH, DAY and HOUR go likewise";
@@ -229,6 +232,7 @@ constexpr const char* kTime = "a TIME is written '13:30:00'; the last one is '24
 constexpr const char* kTimeOfDate = "CAST(day AS TIMESTAMP) is the moment when a day begins";
 constexpr const char* kTimeOfText = "DATETIME(x) makes a time of a text, in UTC, and also of 'now'";
 constexpr const char* kTimestamp = "a TIMESTAMP is written '2024-12-31 13:30:00' and has to exist";
+constexpr const char* kUnnamed = "what is computed has a name only where AS gives it one: COUNT(*) AS count";
 constexpr const char* kUpsert =
     "ON CONFLICT DO NOTHING, or ON CONFLICT (id) DO UPDATE SET a = excluded.a, stands behind the values";
 constexpr const char* kValuesOfGroup =
@@ -241,8 +245,13 @@ constexpr std::pair<std::string_view, const char*> kReplacements[] = {
     {"column 'abort' not found",
      "RAISE(ABORT, ...) in a trigger is an INSERT into a table with CHECK (FALSE): see \"Triggers\" in "
      "docs/sql.md"},
+    {"column 'avg' not found", kUnnamed},
+    {"column 'count' not found", kUnnamed},
     {"column 'default' not found",
      "an INSERT without the column gives it its DEFAULT; an UPDATE needs the value itself"},
+    {"column 'max' not found", kUnnamed},
+    {"column 'min' not found", kUnnamed},
+    {"column 'sum' not found", kUnnamed},
     {"invalid value: cannot cast TEXT to DATE", kDate},
     {"invalid value: cannot cast TEXT to TIME", kTime},
     {"invalid value: cannot cast TEXT to TIMESTAMP", kTimestamp},
@@ -286,6 +295,7 @@ constexpr std::pair<std::string_view, const char*> kReplacements[] = {
      "UPDATE a SET x = (SELECT b.x FROM b WHERE ...) WHERE EXISTS (SELECT 1 FROM b WHERE ...), with all "
      "conditions in both subqueries, and nothing else called a"},
     {"unsupported: WINDOW definitions", "the window may stand in each OVER"},
+    {"unsupported: WITHIN GROUP", kMedian},
     {"unsupported: a subquery in a JOIN condition*",
      "for an inner JOIN, it may stand in WHERE; for LEFT JOIN, write LEFT JOIN LATERAL (SELECT ... WHERE "
      "...) b ON TRUE"},
@@ -324,10 +334,14 @@ constexpr std::pair<std::string_view, const char*> kReplacements[] = {
     {"unsupported: scalar function: IFNULL", "COALESCE does the same"},
     {"unsupported: scalar function: LEFT",
      "LEFT(a, 3) is SUBSTR(a, 1, 3), and LEFT(a, -3) is SUBSTR(a, 1, LENGTH(a) - 3)"},
+    {"unsupported: scalar function: MEDIAN", kMedian},
     {"unsupported: scalar function: MONTH", kPartOfTime},
     {"unsupported: scalar function: STRING_AGG", kValuesOfGroup},
     {"unsupported: scalar function: TO_CHAR", "TO_CHAR(day, 'YYYY-MM') is STRFTIME('%Y-%m', day)"},
     {"unsupported: scalar function: YEAR", kPartOfTime},
+    {"unsupported: tuple assignment*",
+     "each column has a value of its own: SET a = (SELECT x FROM t WHERE ...), b = (SELECT y FROM t WHERE "
+     "...)"},
     {"unsupported: unsupported set expression: (*", kInFrom},
     {"unsupported: unsupported set expression: VALUES*", "SELECT 1 AS a UNION ALL SELECT 2 gives such rows"},
 };

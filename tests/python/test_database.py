@@ -78,6 +78,9 @@ HABITS = [
     ("UPDATE t SET name = s.name FROM s WHERE s.id = t.id AND t.name <> 'milk'", "nothing else called a",
      "UPDATE t SET name = (SELECT s.name FROM s WHERE s.id = t.id AND t.name <> 'milk') WHERE EXISTS (SELECT 1 FROM s "
      "WHERE s.id = t.id AND t.name <> 'milk') RETURNING *", [(1, "rye")]),
+    ("UPDATE s SET (name, n) = (SELECT name, id FROM t WHERE t.id = s.id) WHERE id < 3", "a value of its own",
+     "UPDATE s SET name = (SELECT name FROM t WHERE t.id = s.id), n = (SELECT id FROM t WHERE t.id = s.id) "
+     "WHERE id < 3 RETURNING name, n", [("bread", 1), ("milk", 2)]),
     ("DELETE FROM s USING s old WHERE old.name = s.name AND old.id < s.id", "nothing else called a",
      "DELETE FROM s WHERE EXISTS (SELECT 1 FROM s old WHERE old.name = s.name AND old.id < s.id) RETURNING id", [(4,)]),
     ("CREATE TABLE u (id INTEGER GENERATED ALWAYS AS IDENTITY PRIMARY KEY)", "DEFAULT (RANDOM())",
@@ -138,6 +141,11 @@ HABITS = [
      "SELECT JSON_AGG(DISTINCT name) FILTER (WHERE name IS NOT NULL) FROM s", [(["rye", "oats"],)]),
     ("SELECT STRING_AGG(name, ', ' ORDER BY id DESC) FROM s", "ORDER BY b) t",
      "SELECT JSON_AGG(name) FROM (SELECT name FROM s ORDER BY id DESC) t", [(["oats", "oats", "rye"],)]),
+    ("SELECT PERCENTILE_CONT(0.5) WITHIN GROUP (ORDER BY n) FROM s", "a median is",
+     "SELECT AVG(n) FROM (SELECT n, ROW_NUMBER() OVER (ORDER BY n) AS nth, COUNT(*) OVER () AS c FROM s "
+     "WHERE n IS NOT NULL) u WHERE nth IN ((c + 1) / 2, (c + 2) / 2)", [(6.0,)]),
+    ("SELECT name, COUNT(*) FROM s GROUP BY name ORDER BY count DESC", "COUNT(*) AS count",
+     "SELECT name, COUNT(*) AS count FROM s GROUP BY name ORDER BY count DESC", [("oats", 2), ("rye", 1)]),
     ("SELECT DISTINCT ON (name) id FROM s ORDER BY name, n", "NULLS LAST",
      "SELECT id FROM (SELECT *, ROW_NUMBER() OVER (PARTITION BY name ORDER BY n NULLS LAST) AS nth FROM s) u "
      "WHERE nth = 1 ORDER BY name", [(4,), (1,)]),

@@ -7,7 +7,7 @@ namespace vorlane {
 
 bool stands_still(const Expr& expr, SuppliedRows supplied) {
   return !any_expr(expr, [supplied](const Expr& node) {
-    return (needs_row(node) && !supplied.have(node)) || node_reads(node, Reads::AnewEachCall);
+    return (needs_row(node) && !supplied.have(node)) || varies_by_call(node);
   });
 }
 

@@ -11,5 +11,7 @@ struct SelectStmt;
 // not.
 bool is_repeatable(const SelectQuery& query, const Catalog& catalog);
 bool is_repeatable(const SelectStmt& block, const Catalog& catalog);
+// Whether it does so while one statement runs: the clock stands still then.
+bool is_repeatable_in_statement(const SelectStmt& block, const Catalog& catalog);
 
 }  // namespace vorlane

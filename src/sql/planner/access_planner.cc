@@ -401,9 +401,7 @@ bool AccessPlanner::orders_by_key(const IndexDef& index, const KeyMatch& match,
 // Whether all rows that satisfy the WHERE are in the index.
 bool AccessPlanner::has_all_hits(const IndexDef& index) const {
   const auto is_implied = [&](const Expr& predicate) {
-    return std::ranges::any_of(parts(), [&](const Part& part) {
-      return implies(part.condition, predicate);
-    });
+    return std::ranges::any_of(parts(), [&](const Part& part) { return implies(part.condition, predicate); });
   };
   return index.is_current() && std::ranges::all_of(keys_.of_index(index).predicate, is_implied);
 }

@@ -24,23 +24,23 @@ void find_columns(Expr& expr, const ColumnScope& scope, SuppliedRows supplied) {
     for_each_child(expr, [&](Expr& child) { find_columns(child, scope, supplied); });
 }
 
-// What another run has otherwise stays where it hinders nothing.
+// How long the values of its constants are good. Those of rows around the query are never worked out here.
+Lasts lasts_with_values(const Expr& condition, SuppliedRows supplied) {
+  const auto is_of_run = [supplied](const Expr& node) { return supplied.have(node); };
+  const auto is_of_statement = [](const Expr& node) {
+    return (node.as<ParameterExpr>() && !is_outer_value(node)) || node_reads(node, Reads::ClockForNow);
+  };
+  if (any_expr(condition, is_of_run)) return Lasts::OneRun;
+  return any_expr(condition, is_of_statement) ? Lasts::OneStatement : Lasts::Always;
+}
+
+// What another statement has otherwise stays where it hinders nothing.
 void fold(JoinDraft& draft, Expr& condition) {
-  const auto is_of_run = [&](const Expr& expr) {
-    return expr.as<ParameterExpr>() || is_volatile(expr) || draft.supplied.have(expr);
-  };
-  if (is_safe_condition(condition, draft.known)) {
-    if (!any_expr(condition, is_of_run)) fold_constants(condition, draft.context);
-    return;
-  }
-  const auto is_of_row = [&](const Expr& expr) {
-    return expr.as<ParameterExpr>() || draft.supplied.have(expr);
-  };
+  const Lasts lasts = lasts_with_values(condition, draft.supplied);
+  if (lasts != Lasts::Always && is_safe_condition(condition, draft.known)) return;
   const Expr written = condition;
   fold_constants(condition, draft.context);
-  if (condition != written)
-    draft.plan.lasts =
-        std::min(draft.plan.lasts, any_expr(written, is_of_row) ? Lasts::OneRun : Lasts::OneStatement);
+  if (condition != written) draft.plan.lasts = std::min(draft.plan.lasts, lasts);
 }
 
 JoinCondition read_condition(JoinDraft& draft, const Expr& conjunct, const ColumnScope& scope) {

@@ -39,9 +39,9 @@ bool has_one_value(JoinDraft& draft, uint32_t column) {
   if (test == nullptr || draft.known[column].type() != ValueTag::Text) return test != nullptr;
   const Expr& constant = test->left->as<InputRefExpr>() ? *test->right : *test->left;
   if (const auto type = static_type(constant)) return type->tag == ValueTag::Text;
-  draft.plan.lasts = Lasts::OneRun;
-  const auto value = constant_value(constant, draft.context);
-  return value && value->tag() == ValueTag::Text;
+  const ValueTag type = type_in_run(constant, draft.context);
+  draft.plan.typed_constants.push_back({constant, type});
+  return type == ValueTag::Text;
 }
 
 bool try_pass_on(JoinDraft& draft, const JoinPlan::Link& link) {
@@ -84,6 +84,11 @@ void pass_constants_on(JoinDraft& draft) {
 
 void drop_needless_links(JoinDraft& draft) {
   std::erase_if(draft.plan.links, [&](const JoinPlan::Link& link) { return tells_nothing(draft, link); });
+}
+
+ValueTag type_in_run(const Expr& constant, const StatementContext& context) {
+  const auto value = constant_value(constant, context);
+  return value ? value->tag() : ValueTag::Null;
 }
 
 bool is_same_in_all_rows(JoinDraft& draft, uint32_t column) {

@@ -16,7 +16,11 @@ void pass_constants_on(JoinDraft& draft);
 // Drops the links that say no more than the conditions on their two sources. `may_multiply` still needs them.
 void drop_needless_links(JoinDraft& draft);
 
-// Whether all rows of the block have the same value there. That may limit how long the plan lasts.
+// The type of what a constant gives; ValueTag::Null also where it fails.
+ValueTag type_in_run(const Expr& constant, const StatementContext& context);
+
+// Whether all rows of the block have the same value there. That may hang on the type of a parameter, which
+// the plan then remembers.
 bool is_same_in_all_rows(JoinDraft& draft, uint32_t column);
 
 }  // namespace vorlane

@@ -57,7 +57,8 @@ std::optional<JoinPlan::FirstRows> find_first_in_table(const JoinDraft& draft, u
 std::optional<JoinPlan::FirstRows> find_first_of_rows(JoinDraft& draft) {
   if (!draft.select.limit ||
       (!draft.select.order_by.empty() &&
-       (!std::ranges::all_of(draft.plan.sources, &JoinPlan::Source::has_safe_conditions) || draft.plan.result_may_fail)))
+       (!std::ranges::all_of(draft.plan.sources, &JoinPlan::Source::has_safe_conditions) ||
+        draft.plan.result_may_fail)))
     return std::nullopt;
   std::vector<OrderByItem> order_by;
   std::vector<uint32_t> columns;
@@ -109,10 +110,7 @@ std::optional<JoinPlan::FirstRows> find_first_rows(JoinDraft& draft) {
     return !rows || stands_still(*rows, draft.supplied);
   };
   if (!is_known(draft.select.limit) || !is_known(draft.select.offset)) return std::nullopt;
-  const Lasts lasts = draft.plan.lasts;
-  auto first_rows = keeps_rows_apart(draft.select) ? find_first_of_rows(draft) : find_first_of_groups(draft);
-  if (!first_rows) draft.plan.lasts = lasts;  // whatever was asked of this run, nothing hangs on it
-  return first_rows;
+  return keeps_rows_apart(draft.select) ? find_first_of_rows(draft) : find_first_of_groups(draft);
 }
 
 }  // namespace vorlane

@@ -126,7 +126,7 @@ Side side_of(const Expr& expr, const JoinStep& step) {
   bool reads_left = false, reads_right = false;
   const bool reads_more = any_expr(expr, [&](const Expr& node) {
     const auto* column = node.as<InputRefExpr>();
-    if (column == nullptr) return node_reads(node, Reads::AnewEachCall);
+    if (column == nullptr) return varies_by_call(node);
     (step.adds(column->index) ? reads_right : reads_left) = true;
     return column->index >= kFirstInputSlot;
   });

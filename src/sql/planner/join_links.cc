@@ -126,7 +126,8 @@ class LinkSearch {
     if (const auto* column = link.side.as<InputRefExpr>(); column != nullptr && is_plain)
       link.column = column->index;
     if (source.table != nullptr) link.side = with_column_names(std::move(link.side), *source.table);
-    if (!has_column(link) && (source.table == nullptr || !find_computed(side, key, link))) return std::nullopt;
+    if (!has_column(link) && (source.table == nullptr || !find_computed(side, key, link)))
+      return std::nullopt;
     return link;
   }
 
@@ -141,7 +142,8 @@ class LinkSearch {
     }
     // What may fail is worked out for no row that need not meet the condition.
     const bool never_fails = condition_.is_safe && !condition_.is_attempt;
-    if (!column || keys.is_of_table(*column) || !(never_fails || keys.find_worked_out(link.side))) return false;
+    if (!column || keys.is_of_table(*column) || !(never_fails || keys.find_worked_out(link.side)))
+      return false;
     link.column = *column;
     return true;
   }

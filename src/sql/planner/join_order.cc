@@ -116,7 +116,8 @@ class JoinedSources {
  private:
   JoinType type_of(uint32_t source) const { return plan_->sources[source].type; }
 
-  // Whether all joins written before it that may fail have been made: it might drop the rows for which they do.
+  // Whether all joins written before it that may fail have been made: it might drop the rows for which they
+  // do.
   bool is_behind_failures(uint32_t source) const {
     uint32_t end = source;
     while (end > 0 && plan_->sources[end - 1].has_safe_conditions()) --end;
@@ -519,6 +520,12 @@ std::vector<JoinStep> arrange_steps(const JoinPlan& plan, uint32_t first, std::s
   for (size_t i = 1; i < steps.size(); ++i) steps[i].id = find_id(plan, steps[i], i == 1);
   choose_columns(plan, steps);
   return steps;
+}
+
+double expect_joined_rows(const JoinPlan& plan, uint32_t first, std::span<const SourceRows> rows,
+                          const StatementContext& context) {
+  SourceCounts counts(plan, rows, context);
+  return linked_route(plan, first, counts).made();
 }
 
 bool may_multiply(const JoinPlan& plan) {

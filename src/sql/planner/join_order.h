@@ -37,6 +37,10 @@ struct SourceRows {
 std::vector<JoinStep> arrange_steps(const JoinPlan& plan, uint32_t first, std::span<const SourceRows> rows,
                                     const StatementContext& context);
 
+// About how many rows all joins make. `first` is as above.
+double expect_joined_rows(const JoinPlan& plan, uint32_t first, std::span<const SourceRows> rows,
+                          const StatementContext& context);
+
 // Whether the joins before the last one may make more rows than a source has, as all pupils and all courses
 // of a school are. They do not where each row of some source comes once at most: each client, then each of
 // his orders, and each line of these.

@@ -19,8 +19,8 @@
 namespace vorlane {
 namespace {
 
-// What an outer join asks fails for the rows that come to it. So where that may fail, it waits for all that is
-// written before it, in whatever order these are joined. False where that is not sure.
+// What an outer join asks fails for the rows that come to it. So where that may fail, it waits for all that
+// is written before it, in whatever order these are joined. False where that is not sure.
 bool hold_back_failures(JoinDraft& draft) {
   for (uint32_t join = 1; join < draft.count(); ++join) {
     if (draft.is_lateral(join)) return false;
@@ -94,6 +94,12 @@ WantedRows JoinPlan::wanted_of(uint32_t source, const std::optional<Expr>& condi
   return {.where = condition ? &*condition : nullptr,
           .columns = std::vector<ColumnPosition>(read.begin(), read.end()),
           .order = order == Order::Any ? RowOrder::Any : RowOrder::OfKey};
+}
+
+bool JoinPlan::suits(const StatementContext& context) const {
+  return std::ranges::all_of(typed_constants, [&](const TypedConstant& typed) {
+    return type_in_run(typed.constant, context) == typed.type;
+  });
 }
 
 std::optional<uint32_t> JoinPlan::find_only_source(std::span<const uint32_t> positions) const {

@@ -125,7 +125,13 @@ struct JoinPlan {
     std::optional<LeadingColumn> leading = {};        // where the block makes groups, in rows of the source
   };
   std::optional<FirstRows> first_rows;
-  Lasts lasts = Lasts::Always;  // OneRun: it holds a value that a parameter, the clock or an outer row gave
+  Lasts lasts = Lasts::Always;  // no longer than the values that a parameter, the clock or OLD has given it
+  // Constants on whose types the first rows hang. Another run may have a parameter of another type.
+  struct TypedConstant {
+    Expr constant;
+    ValueTag type;
+  };
+  std::vector<TypedConstant> typed_constants;
 
   // For the rest of the block: the columns that it reads, what its names mean there, what is left of WHERE.
   std::vector<uint32_t> output;
@@ -138,6 +144,8 @@ struct JoinPlan {
   // The same of the select list, where ORDER BY names what that makes: then it is worked out for all rows.
   bool result_may_fail = false;
 
+  // Whether the parameters of a run have the types for which it was made.
+  bool suits(const StatementContext& context) const;
   // The one source that has all of these columns. Nothing: there are several, or no columns.
   std::optional<uint32_t> find_only_source(std::span<const uint32_t> positions) const;
   // What is wanted of a table under a condition, which outlives that.

@@ -9,7 +9,7 @@ namespace vorlane {
 // the least of them.
 enum class Lasts : uint8_t {
   OneRun,        // for the present rows around the query
-  OneStatement,  // it has results of subqueries
+  OneStatement,  // it has results of subqueries, or what the clock or $1 gives
   Always,        // under the same definitions
 };
 

@@ -51,12 +51,13 @@ void add_common_equalities(const JoinDraft& draft, const Expr& condition, std::v
 
 // A condition that may fail is tested behind the joins, and tried before them. Its part that cannot fail is
 // tested there, too: keys and indexes know it.
-std::vector<JoinCondition> find_early_parts(const JoinDraft& draft, const std::vector<JoinCondition>& conditions) {
+std::vector<JoinCondition> find_early_parts(const JoinDraft& draft,
+                                            const std::vector<JoinCondition>& conditions) {
   std::vector<JoinCondition> parts;
   const auto add = [&](Expr expr, bool is_attempt) {
-    draft.find_sources(parts.emplace_back(JoinCondition{
-                           .expr = std::move(expr), .is_safe = true, .is_attempt = is_attempt}),
-                       draft.scope);
+    draft.find_sources(
+        parts.emplace_back(JoinCondition{.expr = std::move(expr), .is_safe = true, .is_attempt = is_attempt}),
+        draft.scope);
   };
   for (const JoinCondition& condition : conditions) {
     if (condition.is_safe) add_common_equalities(draft, condition.expr, parts);
@@ -79,10 +80,10 @@ void put_nulls(Expr& expr) {
 
 // Whether a condition that may fail drops the NULLs that stand for a missing row: it can be asked.
 bool drops_missing_row(const JoinDraft& draft, const JoinCondition& condition) {
-  const auto is_of_run = [&](const Expr& node) { return node.as<ParameterExpr>() || draft.supplied.have(node); };
-  if (condition.sources.size() != 1 || any_expr(condition.expr, is_of_run)) return false;
+  if (condition.sources.size() != 1) return false;
   Expr of_nulls = condition.expr;
   put_nulls(of_nulls);
+  if (expr_has_parameter(of_nulls) || !expr_is_constant(of_nulls)) return false;  // the plan may last longer
   const auto value = try_constant(of_nulls, draft.context);
   return value && !is_true(*value);
 }
@@ -91,8 +92,9 @@ bool drops_missing_row(const JoinDraft& draft, const JoinCondition& condition) {
 void drop_unmatched_rows(JoinDraft& draft, const JoinCondition& condition, uint32_t end) {
   for (const uint32_t source : condition.sources) {
     const auto is_of_source = [&](uint32_t column) { return draft.source_of[column] == source; };
-    const bool drops = condition.is_attempt ? drops_missing_row(draft, condition)
-                                            : condition.is_safe && rejects_nulls(condition.expr, is_of_source);
+    const bool drops = condition.is_attempt
+                           ? drops_missing_row(draft, condition)
+                           : condition.is_safe && rejects_nulls(condition.expr, is_of_source);
     if (source >= end || !drops) continue;
     for (uint32_t join = std::max(source, 1U); join < end; ++join) {
       JoinType& type = draft.plan.sources[join].type;
@@ -140,8 +142,8 @@ void note_search(JoinDraft& draft, const JoinCondition& condition) {
 }
 
 // An inner join that asks what may fail does so behind all joins, as WHERE does: then it fails for the same
-// rows in whichever order these are joined. Takes such conditions out of ON, and adds them as they are written
-// to `rest`.
+// rows in whichever order these are joined. Takes such conditions out of ON, and adds them as they are
+// written to `rest`.
 std::vector<JoinCondition> take_failures(JoinDraft& draft, std::vector<Expr>& rest) {
   std::vector<JoinCondition> taken;
   for (uint32_t join = 1; join < draft.count(); ++join) {

@@ -1,7 +1,9 @@
 #include "sql/planner/null_rejection.h"
 
+#include <functional>
 #include <variant>
 
+#include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
 #include "sql/value/check_stack.h"
 #include "sql/value/compare.h"
@@ -78,12 +80,16 @@ class OutcomeFinder {
   }
 
  private:
-  // Operands that never fail are columns, constants, COALESCE, and computations that make NULL of a NULL.
+  // Whether the operand is always NULL. Most make NULL of a NULL.
   bool is_missing(const Expr& operand) const {
+    const auto is_missing_too = [this](const Expr& child) { return is_missing(child); };
     if (const auto* column = operand.as<InputRefExpr>()) return is_null_(column->index);
-    if (operand.as<CoalesceExpr>())
-      return !any_child(operand, [this](const Expr& child) { return !is_missing(child); });
-    return any_child(operand, [this](const Expr& child) { return is_missing(child); });
+    if (gives_boolean(operand)) {
+      const Outcomes outcomes = find(operand);
+      return !outcomes.can_be_true && !outcomes.can_be_false;
+    }
+    if (operand.as<CoalesceExpr>()) return !any_child(operand, std::not_fn(is_missing_too));
+    return !operand.as<CaseExpr>() && any_child(operand, is_missing_too);
   }
 
   const std::function<bool(uint32_t)>& is_null_;

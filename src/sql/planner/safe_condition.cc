@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "sql/datetime/fields.h"
 #include "sql/eval/bind_names.h"
 #include "sql/eval/eval.h"
 #include "sql/planner/column_condition.h"
@@ -16,6 +17,7 @@
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
 #include "sql/value/check_stack.h"
+#include "sql/value/compare.h"
 
 namespace vorlane {
 namespace {
@@ -27,39 +29,76 @@ const Value* literal_of(ValueTag type, const Expr& expr) {
   return literal != nullptr && literal->value.tag() == type ? &literal->value : nullptr;
 }
 
-// Of any INTEGER.
-bool is_safe_division(const BinaryExpr& division) {
-  const Value* divisor = literal_of(ValueTag::Integer, *division.right);
-  return (division.op == BinOp::Div || division.op == BinOp::Mod) && divisor != nullptr &&
-         divisor->as_integer() > 0;
-}
-
 // A function that fails for no arguments of these types.
 struct SafeCall {
   std::string_view name;
   std::initializer_list<ValueTag> arguments;
-  ValueTag result;
+  ValueTag result;        // ValueTag::Null: one of several
+  bool of_field = false;  // the first argument is a constant that names a field of dates
 };
 
 constexpr SafeCall kSafeCalls[] = {
+    {"ABS", {ValueTag::Real}, ValueTag::Real},
     {"CURRENT_DATE", {}, ValueTag::Date},
     {"CURRENT_TIMESTAMP", {}, ValueTag::Timestamp},
+    {"DATE", {ValueTag::Date}, ValueTag::Date},
     {"DATE", {ValueTag::Timestamp}, ValueTag::Date},
+    {"DATE_PART", {ValueTag::Text, ValueTag::Date}, ValueTag::Null, true},
+    {"DATE_PART", {ValueTag::Text, ValueTag::Timestamp}, ValueTag::Null, true},
+    {"EXTRACT", {ValueTag::Text, ValueTag::Date}, ValueTag::Null, true},
+    {"EXTRACT", {ValueTag::Text, ValueTag::Timestamp}, ValueTag::Null, true},
     {"INSTR", {ValueTag::Text, ValueTag::Text}, ValueTag::Integer},
     {"LENGTH", {ValueTag::Text}, ValueTag::Integer},
     {"LOWER", {ValueTag::Text}, ValueTag::Text},
     {"LTRIM", {ValueTag::Text}, ValueTag::Text},
     {"NOW", {}, ValueTag::Timestamp},
+    {"REPLACE", {ValueTag::Text, ValueTag::Text, ValueTag::Text}, ValueTag::Text},
+    {"ROUND", {ValueTag::Real}, ValueTag::Real},
+    {"ROUND", {ValueTag::Real, ValueTag::Integer}, ValueTag::Real},
     {"RTRIM", {ValueTag::Text}, ValueTag::Text},
     {"SUBSTR", {ValueTag::Text, ValueTag::Integer}, ValueTag::Text},
     {"SUBSTR", {ValueTag::Text, ValueTag::Integer, ValueTag::Integer}, ValueTag::Text},
+    {"SUBSTRING", {ValueTag::Text, ValueTag::Integer}, ValueTag::Text},
+    {"SUBSTRING", {ValueTag::Text, ValueTag::Integer, ValueTag::Integer}, ValueTag::Text},
+    {"TIME", {ValueTag::Timestamp}, ValueTag::Time},
     {"TRIM", {ValueTag::Text}, ValueTag::Text},
     {"UPPER", {ValueTag::Text}, ValueTag::Text},
 };
 
+bool names_field(const Expr& expr) {
+  const Value* name = literal_of(ValueTag::Text, expr);
+  return name != nullptr && find_time_field(name->as_text());
+}
+
 // Whether each value of the type has a text.
 bool has_text(ValueTag type) noexcept {
   return is_number(type) || is_temporal(type) || type == ValueTag::Text || type == ValueTag::Boolean;
+}
+
+// Whether each value of one type can be cast to the other. Not every DATE is a TIMESTAMP.
+bool is_safe_cast(ValueTag from, ValueTag to) noexcept {
+  if (to == ValueTag::Text) return has_text(from);
+  if (is_number(to)) return is_number(from) || from == ValueTag::Boolean;
+  return (from == to && has_text(from)) || (from == ValueTag::Timestamp && to == ValueTag::Date);
+}
+
+bool is_positive(const Expr& number) {
+  const auto* literal = number.as<LiteralExpr>();
+  return literal != nullptr && compare_numbers(literal->value, Value::integer(0)) > 0;
+}
+
+// The type of what an operator gives; nothing if it may fail for operands of these types. REALs become
+// infinite where INTEGERs are too large.
+std::optional<ValueTag> type_of_operation(const BinaryExpr& operation, ValueTag left, ValueTag right) {
+  if (operation.op == BinOp::JsonGet || operation.op == BinOp::JsonGetText) {
+    if (left != ValueTag::Jsonb) return std::nullopt;
+    return operation.op == BinOp::JsonGet ? ValueTag::Jsonb : ValueTag::Text;
+  }
+  if (operation.op > BinOp::Mod || !is_number(left) || !is_number(right)) return std::nullopt;
+  const bool divides = operation.op == BinOp::Div || operation.op == BinOp::Mod;
+  const bool is_whole = left == ValueTag::Integer && right == ValueTag::Integer;
+  if (divides ? !is_positive(*operation.right) : is_whole) return std::nullopt;
+  return is_whole ? ValueTag::Integer : ValueTag::Real;
 }
 
 // The type of all that an operand gives beside NULL; ValueTag::Null where nobody knows it. Nothing if the
@@ -86,36 +125,55 @@ std::optional<ValueTag> find_safe_type(const Expr& expr, Columns columns) {
       if (index >= kFirstInputSlot) return std::nullopt;
       return index < columns.size() ? columns[index].type() : ValueTag::Null;
     }
+    case ExprKind::Case:
     case ExprKind::Collate:
     case ExprKind::Coalesce: {
-      ValueTag common = ValueTag::Text;
+      std::optional<ValueTag> common;
       const bool may_fail = any_child(expr, [&](const Expr& operand) {
         const auto type = type_of(operand);
-        if (type != ValueTag::Text) common = ValueTag::Null;
+        common = common && common != type ? ValueTag::Null : type;
         return !type;
       });
-      return may_fail ? std::nullopt : std::optional(common);
+      if (may_fail) return std::nullopt;
+      return expr.as<CaseExpr>() ? ValueTag::Null : common;
     }
     case ExprKind::Binary: {
       const auto& binary = *expr.as<BinaryExpr>();
       if (binary.op == BinOp::Concat) return as_text();
-      return is_safe_division(binary) && type_of(*binary.left) == ValueTag::Integer
-                 ? std::optional(ValueTag::Integer)
-                 : std::nullopt;
+      if (gives_boolean(expr)) break;
+      const auto left = type_of(*binary.left), right = type_of(*binary.right);
+      return left && right ? type_of_operation(binary, *left, *right) : std::nullopt;
     }
-    case ExprKind::Cast:
-      return expr.as<CastExpr>()->data_type == ValueTag::Text ? as_text() : std::nullopt;
+    case ExprKind::Unary: {
+      const auto& unary = *expr.as<UnaryExpr>();
+      if (unary.op == UnOp::Not) break;
+      const auto type = type_of(*unary.operand);
+      return type == ValueTag::Real || is_positive(*unary.operand) ? type : std::nullopt;
+    }
+    case ExprKind::Cast: {
+      const auto& cast = *expr.as<CastExpr>();
+      const auto from = type_of(*cast.operand);
+      return from && is_safe_cast(*from, cast.data_type.tag) ? std::optional(cast.data_type.tag)
+                                                             : std::nullopt;
+    }
     case ExprKind::Function: {
       const FunctionCall& call = *expr.as<FunctionExpr>()->call;
+      const auto has_name = [&](const SafeCall& safe) { return safe.name == call.name.view(); };
+      if (call.distinct || call.filter) return std::nullopt;
+      if (std::ranges::none_of(kSafeCalls, has_name)) return std::nullopt;
+      std::vector<std::optional<ValueTag>> arguments;
+      for (const Expr& argument : call.args) arguments.push_back(type_of(argument));
       for (const SafeCall& safe : kSafeCalls)
-        if (safe.name == call.name.view() && !call.distinct && !call.filter &&
-            std::ranges::equal(safe.arguments, call.args, {}, {}, type_of))
+        if (has_name(safe) && std::ranges::equal(safe.arguments, arguments) &&
+            (!safe.of_field || names_field(call.args.front())))
           return safe.result;
       return std::nullopt;
     }
     default:
-      return std::nullopt;
+      break;
   }
+  return gives_boolean(expr) && is_safe_condition(expr, columns) ? std::optional(ValueTag::Boolean)
+                                                                 : std::nullopt;
 }
 
 bool is_operand(const Expr& expr, Columns columns) { return find_safe_type(expr, columns).has_value(); }
@@ -133,6 +191,12 @@ bool is_safe_quantified(const QuantifiedExpr& comparison, Columns columns) {
   const auto* array = std::get_if<Box<Expr>>(&comparison.right);
   return array != nullptr && find_safe_type(**array, columns) == ValueTag::Array &&
          is_comparison(comparison.op) && is_operand(*comparison.left, columns);
+}
+
+// Beside what compares numbers and short texts.
+bool takes_long(const Expr& node) {
+  const auto* binary = node.as<BinaryExpr>();
+  return binary != nullptr ? binary->op >= BinOp::Concat : node.as<FunctionExpr>() || node.as<CastExpr>();
 }
 
 bool is_truth_type(ValueTag type) noexcept { return type == ValueTag::Boolean || type == ValueTag::Integer; }
@@ -256,26 +320,26 @@ Expr with_safe_parts_first(Expr condition, Columns columns, const Expr* answered
     joined->right = make_box<Expr>(with_safe_parts_first(std::move(*joined->right), columns));
     return condition;
   }
-  std::vector<Expr> compared, searches, rest;
+  std::vector<Expr> compared, computed, rest;
   for (const Expr* part : split_conjuncts(condition)) {
     std::optional<Expr> safe_part = find_safe_part(*part, columns);
     if (safe_part != *part) rest.push_back(with_safe_parts_first(*part, columns));
     if (!safe_part || (answered != nullptr && *safe_part == *answered)) continue;
-    (has_search(*safe_part) ? searches : compared).push_back(*std::move(safe_part));
+    (any_expr(*safe_part, takes_long) ? computed : compared).push_back(*std::move(safe_part));
   }
   std::optional<Expr> guarded;
   const auto put_first = [&](Expr part) {
     guarded = guarded ? guard(std::move(part), *std::move(guarded)) : std::move(part);
   };
   if (!rest.empty()) put_first(all_of(std::move(rest)));
-  for (Expr& search : searches | std::views::reverse) put_first(std::move(search));
+  std::ranges::stable_partition(computed, [](const Expr& part) { return !has_search(part); });
+  for (Expr& part : computed | std::views::reverse) put_first(std::move(part));
   if (!compared.empty()) put_first(conjoin(std::move(compared)));
   return guarded ? *std::move(guarded) : LiteralExpr{Value::boolean(true)};
 }
 
 Expr with_safe_parts_first(Expr condition, Columns columns, const StatementContext& context) {
-  if (is_safe_condition(condition, columns)) return condition;
-  fold_lasting_constants(condition, context);
+  if (!is_safe_condition(condition, columns)) fold_lasting_constants(condition, context);
   return with_safe_parts_first(std::move(condition), columns);
 }
 

@@ -58,8 +58,8 @@ void add_conditions(std::vector<Expr> conditions, std::optional<Expr>& where);
 //   (id = 5 AND 1 / a > 0 OR id = 7) AND f(b)  CASE WHEN id = 5 OR id = 7 THEN ... AND f(b) END, where
 //                                              1 / a > 0 has a guard of its own
 //
-// Searches take longer than comparisons, so they come between the two. A safe part that is known to be true
-// may be left out: `answered`.
+// Calls take longer than comparisons, and searches longer still, so they come between the two. A safe part
+// that is known to be true may be left out: `answered`.
 Expr with_safe_parts_first(Expr condition, std::span<const KnownColumn> columns,
                            const Expr* answered = nullptr);
 // The same with the constants worked out, so that `a > abs($1)` cannot fail either.

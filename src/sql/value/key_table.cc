@@ -304,10 +304,11 @@ bool KeyTable::index_by_offset(const Batch& batch, const CancelFlag* cancel) {
     range.include(kept, row);
   }
   if (!range.is_exact()) return false;
-  // A small array may be nearly empty: more keys are likely to come, and it costs less than hashing them.
+  // A small array may be nearly empty: more keys are likely to come, and it costs less than hashing them. But
+  // few are hashed sooner than it is filled.
   constexpr uint64_t kSmall = unless_eager(1 << 18, 64);
   const uint64_t width = distance(range.low, range.high) + 1, count = size() + batch.rows.size();
-  if (width > std::max(8 * count, std::min(1024 * count, kSmall))) return false;
+  if (width > std::max(8 * count, std::min({16 * count * count, 1024 * count, kSmall}))) return false;
 
   // Room for what follows: keys that ascend or descend must not have it made again and again.
   const uint64_t below = !by_offset_.empty() && range.low < lowest_ ? width : width / 8;

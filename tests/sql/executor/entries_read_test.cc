@@ -306,6 +306,17 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT count(*) FROM nodes a WHERE id < 400 AND EXISTS (SELECT 1 FROM (SELECT region AS r, count(*) "
        "FROM nodes GROUP BY region) g WHERE g.r + 0 = a.id)",
        "3", 9000},
+      // Groups are made once, whatever else a run asks for.
+      {"SELECT count(*) FROM nodes a WHERE EXISTS (SELECT 1 FROM (SELECT region FROM nodes GROUP BY "
+       "region) g WHERE EXISTS (SELECT 1 FROM edges WHERE src = a.id AND dst % 5 = g.region))",
+       "501", 14'000},
+      {"SELECT sum((SELECT count(*) FROM (SELECT region FROM nodes GROUP BY region) g JOIN edges e "
+       "ON e.dst % 5 = g.region WHERE e.src = a.id AND e.dst > a.id + g.region)) FROM nodes a",
+       "799", 13'000},
+      // Who asks for one row has no others sorted.
+      {"SELECT count(*) FROM notes a WHERE NOT EXISTS (SELECT 1 FROM notes b WHERE b.kind = a.kind "
+       "AND (b.author > a.author OR b.author = a.author AND b.id > a.id))",
+       "7", 7000},
       // The answers by case do not serve a run that ignores it, and none reads the table for itself.
       {"SELECT sum((SELECT count(*) FROM nodes b WHERE a.word = b.body)) FROM (SELECT body COLLATE NOCASE AS "
        "word FROM nodes WHERE id BETWEEN 1 AND 900) a",
@@ -477,6 +488,17 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT m.id FROM notes n, marks m WHERE m.node = n.id AND n.kind = 0 AND NOT EXISTS "
        "(SELECT 1 FROM marks WHERE node = n.id AND day = 3) ORDER BY m.node DESC LIMIT 3",
        "474 3087 5815", 600},
+      // The day stands still while a statement runs, and what is worked out of it does, too.
+      {"SELECT count(*) FROM nodes a WHERE EXISTS (SELECT 1 FROM edges e JOIN orders o ON o.id = e.dst "
+       "WHERE e.src = a.id AND o.due < CURRENT_DATE)",
+       "40", 3500},
+      {"SELECT count(*) FROM nodes a WHERE (SELECT count(*) FROM edges e JOIN orders o ON o.id = e.dst "
+       "WHERE e.src = a.id AND o.due < CURRENT_DATE - 30) > 0",
+       "40", 3500},
+      {"SELECT s.id FROM (SELECT e.src AS src, o.id AS id FROM edges e JOIN orders o ON o.id = e.dst "
+       "WHERE o.due < CURRENT_DATE - 30) s JOIN nodes n ON n.id = s.src AND n.id < CURRENT_DATE - DATE "
+       "'2000-01-01' WHERE s.id = 100",
+       "100", 10},
       // What a view counts for each of its rows is counted for the first ones.
       {"SELECT id FROM (SELECT id, (SELECT COUNT(*) FROM marks WHERE node = n.id) AS c FROM notes n) q "
        "WHERE c > 5 ORDER BY id DESC LIMIT 3",

@@ -215,6 +215,20 @@ TEST_F(Join, IsMadeOnceForManyRunsThatFindNothing) {
   EXPECT_LT(scope.count_pairs(), 20 * 30'000);
 }
 
+// 300 entries of three accounts are 30,000 pairs, of which six have what WHERE asks of each side.
+TEST_F(Join, TestsEachSideBeforeItMakesPairs) {
+  run("CREATE TABLE entry (id INTEGER PRIMARY KEY, account INTEGER)");
+  run("CREATE TABLE cleared (id INTEGER PRIMARY KEY)");
+  for (int i = 1; i <= 300; ++i) run(fmt::format("INSERT INTO entry VALUES ({0}, {0} % 3)", i));
+  for (int i = 5; i <= 300; ++i) run(fmt::format("INSERT INTO cleared VALUES ({})", i));
+  const VisitScope scope(*txn_);
+  EXPECT_EQ(result(parse("SELECT COUNT(*) AS n FROM entry a JOIN entry b ON b.account = a.account "
+                         "WHERE NOT EXISTS (SELECT 1 FROM cleared WHERE id = a.id) "
+                         "AND NOT EXISTS (SELECT 1 FROM cleared WHERE id = b.id)")),
+            "n / Integer(6) ");
+  EXPECT_LT(scope.count_pairs(), 1000);
+}
+
 TEST_F(Join, TriesFewPairsOutsideOfARangeOrKey) {
   run("CREATE TABLE trip (id INTEGER PRIMARY KEY, starts INTEGER, ends INTEGER, n INTEGER, kind INTEGER)");
   for (int i = 1; i <= 300; ++i)
@@ -449,6 +463,24 @@ TEST_F(Join, AsksASubqueryOnceForARow) {
   }
 }
 
+// Without the values of a run, nothing ties these tables together, so no query for all runs makes its pairs.
+TEST_F(Join, OfASubqueryMakesNoMorePairsThanItsRunsAreWorth) {
+  const std::string numbers =
+      "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 400) ";
+  for (const char* table : {"bill", "product"}) {
+    run(fmt::format("CREATE TABLE {} (id INTEGER PRIMARY KEY, n INTEGER)", table));
+    run(fmt::format("INSERT INTO {} {} SELECT i, i % 9 FROM n", table, numbers));
+  }
+  for (const char* from_where :
+       {"bill b, product p WHERE b.id = l.id AND p.id = l.n + 1",
+        "bill b JOIN product p ON p.n >= b.n - 9 WHERE b.id = l.id AND p.id = l.n + 1"}) {
+    const VisitScope scope(*txn_);
+    const char* const sums = "SELECT sum((SELECT b.n + p.n FROM {})) FROM bill l WHERE id <= 198";
+    EXPECT_EQ(result(parse(fmt::format(fmt::runtime(sums), from_where))), "SUM(?) / Integer(1584) ");
+    EXPECT_LT(scope.count_pairs(), 400 * 400 / 2) << from_where;
+  }
+}
+
 TEST_F(Join, FindsTheKeysThatAllSidesOfAnOrName) {
   run("CREATE TABLE step (id INTEGER PRIMARY KEY, next INTEGER, n INTEGER)");
   for (int i = 1; i <= 300; ++i) run(fmt::format("INSERT INTO step VALUES ({0}, {0} * 7 % 300, {0} % 9)", i));
@@ -581,8 +613,9 @@ TEST_F(Join, APlanServesOtherParametersUnlessItHoldsThem) {
       const Row parameters = {Value::integer(id)};
       context_.parameters = parameters;
       PlannedJoin join(queries_, select, plan);
-      EXPECT_TRUE(plan == nullptr || (join.plan() == plan) == serves);
-      plan = join.plan();
+      EXPECT_TRUE(plan == nullptr || join.plan() == plan);
+      EXPECT_EQ(join.plan()->lasts == Lasts::Always, serves);
+      plan = serves ? join.plan() : nullptr;
       ColumnRows rows(1);
       join.run(append_to(rows));
       EXPECT_EQ(rows.at(0, 0).as_integer(), first_partner);

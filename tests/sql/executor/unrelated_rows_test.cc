@@ -64,6 +64,14 @@ TEST(UnrelatedRows, DecideForNoQueryWhetherItFails) {
       {"SELECT b.id FROM bill b JOIN bill c ON c.id = b.id WHERE b.album IN (SELECT id FROM album) "
        "AND b.id < 30 AND EXISTS (SELECT 1 FROM bill d WHERE d.id = b.id AND 100 / d.pieces > 1)",
        27},
+      // What is said of one side leaves out the rows for which something fails on the other one.
+      {"SELECT b.id FROM bill b JOIN bill c ON c.shelf = b.shelf WHERE b.id < 30 "
+       "AND (SELECT 100 / d.pieces FROM bill d WHERE d.id = b.id) > 1 "
+       "AND (SELECT d.pieces FROM bill d WHERE d.id = c.id) > 0",
+       54},
+      {"SELECT b.id FROM bill b LEFT JOIN bill c ON c.shelf = b.shelf WHERE b.id < 30 "
+       "AND 100 / COALESCE(c.pieces, 1) > 1 AND (SELECT d.pieces FROM bill d WHERE d.id = b.id) > 0",
+       54},
       // Few values are an array, and more are a set.
       {"SELECT id FROM bill WHERE album = ANY (SELECT id FROM album) AND 100 / pieces > 1 "
        "AND id < 30",

@@ -8,10 +8,12 @@
 #include "core/kept_memory.h"
 #include "sql/connection/connection.h"
 #include "sql/connection/literal_insert.h"
+#include "sql/datetime/calendar.h"
 #include "sql/executor/kept_parts.h"
 #include "sql/executor/statement.h"
 #include "sql/executor/statement_plan.h"
 #include "sql/parser/parse.h"
+#include "sql/program/program.h"
 #include "sql/schema/catalog_load.h"
 #include "sql/value/compare.h"
 #include "sql/value/value_text.h"
@@ -288,6 +290,61 @@ TEST_F(KeptResultTest, PartsOutliveTheTableUnderOtherNames) {
   for (int i = 0; i < 20; ++i)
     ask(connection_, fmt::format("SELECT n{0} FROM (SELECT id AS n{0} FROM t) q WHERE n{0} = 5", i));
   EXPECT_EQ(ask(connection_, sql, {Value::integer(1)}), "1999;");
+}
+
+// What a statement works out of its clock is good for that one alone. Whatever it leaves to the next ones,
+// these have the rows that a new one has.
+TEST_F(KeptResultTest, TomorrowIsAnotherDay) {
+  connection_.execute("CREATE TABLE e (id INTEGER PRIMARY KEY, k INTEGER, name TEXT, day DATE)");
+  connection_.execute("INSERT INTO e SELECT id, id % 50, 'n' || id % 9, DATE '2024-01-01' + id FROM t");
+  connection_.execute(
+      "CREATE VIEW recent AS SELECT a.id AS id, b.day AS day FROM e a JOIN e b ON b.id = a.k "
+      "WHERE a.day > CURRENT_DATE - 30");
+  const Value one = Value::integer(1), name = Value::text("n1");
+  const struct {
+    const char* sql;
+    Value parameter;
+    bool keeps_plan;
+  } cases[] = {
+      {"SELECT count(*) FROM e WHERE day < CURRENT_DATE AND EXISTS (SELECT 1 FROM t WHERE id = e.k)", one,
+       true},
+      {"SELECT count(*) FROM e a JOIN e b ON b.id = a.k WHERE a.day < CURRENT_DATE", one, true},
+      {"SELECT count(*) FROM e a JOIN e b ON b.id = a.k WHERE a.day - b.day < 3 * 4", one, true},
+      {"SELECT a.id FROM e a JOIN t ON t.id = a.k WHERE a.name = $1 ORDER BY a.name, a.id LIMIT 2", name,
+       true},
+      {"SELECT count(*) FROM e a JOIN e b ON b.id = a.k WHERE a.day < CURRENT_DATE - $1", one, false},
+      {"SELECT count(*) FROM e a LEFT JOIN e b ON b.id = a.k - 40 "
+       "WHERE DATE(COALESCE(b.day, 'now')) < DATE '2025-01-01'",
+       one, true},
+      {"SELECT count(*) FROM recent WHERE id > $1", one, false},
+      {"SELECT id FROM e WHERE id = $1 AND id IN (SELECT id - 364 FROM e WHERE day = CURRENT_DATE)", one,
+       false},
+      {"SELECT n FROM (SELECT k, count(*) AS n FROM e WHERE day < CURRENT_DATE GROUP BY k) q WHERE k = $1",
+       one, false},
+  };
+  connection_.execute("BEGIN READ ONLY");
+  Txn& txn = connection_.txn();
+  Catalog catalog;
+  refresh_catalog(catalog, txn, database_->attachments());
+  for (const auto& [sql, parameter, keeps_plan] : cases) {
+    const Statement statement = parse_sql(sql, TextOrigin::User);
+    const auto run_on = [&](int32_t day, Program& program) {
+      const StatementContext context{
+          .clock = day * kMicrosPerDay, .date = day, .parameters = {&parameter, 1}};
+      const ExecutionResult result = program.run(txn, catalog, context, KeptResults::of(*database_));
+      return std::get<QueryResult>(result).rows.to_rows();
+    };
+    Program program(statement, catalog);
+    std::vector<std::shared_ptr<const void>> plans;
+    for (const int32_t day : {20'089, 20'088, 20'088, 20'089}) {  // from 2025-01-01
+      Program fresh(statement, catalog);
+      EXPECT_TRUE(std::ranges::equal(run_on(day, program), run_on(day, fresh), are_identical)) << sql << day;
+      const auto& block = *statement.as<SelectQuery>()->body.as<SelectStmt>();
+      const SelectPlan plan = program.plan().blocks().find(block);
+      plans.push_back(plan.join != nullptr ? std::shared_ptr<const void>(plan.join) : plan.table);
+    }
+    EXPECT_EQ(plans.front() != nullptr && plans.front() == plans.back(), keeps_plan) << sql;
+  }
 }
 
 TEST_F(KeptResultTest, BelongsToOneStateAndItsParameters) {

@@ -479,39 +479,38 @@ class AllOf final : public BatchExpr {
            });
   }
 
+  // A condition that fails changes places with those behind it, and sees what they leave.
   size_t keep_true(const Batch& batch, std::span<uint16_t> places) override {
     check_stack();
     if (gives_up()) return places.size();
     tried_ += places.size();
     failed_.clear();
-    for (const Node& condition : conditions_)
-      if (!places.empty()) places = places.first(keep_unless_false(*condition, batch, places));
+    size_t waiting = conditions_.size();
+    for (size_t next = 0; next < waiting && !places.empty();) {
+      asked_.assign(places.begin(), places.end());
+      try {
+        places = places.first(conditions_[next]->keep_true(batch, places));
+        ++next;
+      } catch (const SqlError&) {
+        std::ranges::copy(asked_, places.begin());
+        std::rotate(conditions_.begin() + next, conditions_.begin() + next + 1, conditions_.end());
+        --waiting;
+      }
+    }
+    for (; waiting < conditions_.size(); ++waiting) {
+      const auto is_false = [&](uint16_t place) { return !keeps(*conditions_[waiting], batch, place); };
+      places = places.first(std::ranges::remove_if(places, is_false).begin() - places.begin());
+    }
     const auto is_left = [&](uint16_t place) { return std::ranges::binary_search(places, place); };
     if (!is_attempt_ && std::ranges::any_of(failed_, is_left)) std::rethrow_exception(failure_);
     return places.size();
   }
 
  private:
-  // A failure takes as long as some hundred rows that join others.
-  static constexpr size_t kFewFailures = 1000, kRowsPerFailure = 16;
+  // A failure takes as long as some hundred rows, and leaves out none.
+  bool gives_up() const noexcept { return is_attempt_ && failures_ > std::max<uint64_t>(200, tried_ / 8); }
 
-  // An attempt that mostly fails is not worth while.
-  bool gives_up() const noexcept {
-    return is_attempt_ && failures_ > kFewFailures + tried_ / kRowsPerFailure;
-  }
-
-  // Also keeps the places for which the condition fails.
-  size_t keep_unless_false(BatchExpr& condition, const Batch& batch, std::span<uint16_t> places) {
-    asked_.assign(places.begin(), places.end());
-    try {
-      return condition.keep_true(batch, places);
-    } catch (const SqlError&) {
-      return std::ranges::copy_if(asked_, places.begin(), [&](uint16_t place) {
-               return keeps(condition, batch, place);
-             }).out - places.begin();
-    }
-  }
-
+  // Also where the condition fails.
   bool keeps(BatchExpr& condition, const Batch& batch, uint16_t place) {
     if (gives_up()) return true;
     try {
@@ -528,9 +527,8 @@ class AllOf final : public BatchExpr {
     true_.assign(places.list.begin(), places.list.end());
     true_.resize(keep_true(places.batch, true_));
     pieces_.start(places);
-    pieces_.add(truth(true), pieces_.close_where([&](size_t place) {
-      return std::ranges::binary_search(true_, place);
-    }));
+    pieces_.add(truth(true),
+                pieces_.close_where([&](size_t place) { return std::ranges::binary_search(true_, place); }));
     pieces_.add(truth(false), pieces_.open());
     return pieces_.join(places);
   }

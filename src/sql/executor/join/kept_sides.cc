@@ -63,8 +63,9 @@ struct KeptSides::SeenSide final : KeptPart {
 };
 
 KeptSides::KeptSides(const QueryContext& queries, const SelectStmt& select,
-                     std::shared_ptr<const JoinPlan> plan, KeptParts* parts)
-    : queries_(queries), select_(select), plan_(std::move(plan)), parts_(parts) {}
+                     std::shared_ptr<const JoinPlan> plan, std::shared_ptr<KeyedReads> reads,
+                     KeptParts* parts)
+    : queries_(queries), select_(select), plan_(std::move(plan)), reads_(std::move(reads)), parts_(parts) {}
 
 void KeptSides::hand_to(const Search& search, const BatchSink& sink) {
   while (states_.size() < plan_->links.size()) states_.emplace_back(queries_.txn);

@@ -5,6 +5,7 @@
 #include <memory>
 #include <span>
 
+#include "sql/executor/join/keyed_reads.h"
 #include "sql/executor/kept/run_costs.h"
 #include "sql/executor/query_context.h"
 #include "sql/planner/join_plan.h"
@@ -35,10 +36,13 @@ class KeptSides {
     BatchProducer find;                    // those of them that have one of the keys
   };
 
-  // `parts` carries sides without a tree from one statement to the next; it may be null. It and the other two
-  // outlive this.
+  // `reads` are of this plan. `parts` carries sides without a tree from one statement to the next; it may be
+  // null. It and the first two outlive this.
   KeptSides(const QueryContext& queries, const SelectStmt& select, std::shared_ptr<const JoinPlan> plan,
-            KeptParts* parts);
+            std::shared_ptr<KeyedReads> reads, KeptParts* parts);
+
+  // By which a run reads what is not kept.
+  KeyedReads& reads() const noexcept { return *reads_; }
 
   // Hands on the rows that have one of the keys, in their order.
   void hand_to(const Search& search, const BatchSink& sink);
@@ -62,6 +66,7 @@ class KeptSides {
   const QueryContext& queries_;
   const SelectStmt& select_;
   const std::shared_ptr<const JoinPlan> plan_;
+  const std::shared_ptr<KeyedReads> reads_;
   KeptParts* const parts_;
   std::deque<State> states_;  // by link; empty before the first search
 };

@@ -59,7 +59,7 @@ std::exception_ptr BatchReader::keep_passing(Batch& batch) {
 }
 
 bool BatchReader::has_volatile_condition() {
-  return split_ != nullptr && any_expr(own_condition(), is_volatile);
+  return split_ != nullptr && any_expr(own_condition(), varies_by_call);
 }
 
 const Expr& BatchReader::own_condition() {

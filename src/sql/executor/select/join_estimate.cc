@@ -13,9 +13,22 @@ namespace {
 // Conditions of which no tree tells anything are taken to leave one of so many rows.
 constexpr uint64_t kRowsPerPassingRow = unless_eager(4, 1);
 
+// Whether a tree may tell how many rows satisfy the WHERE of a read.
+bool may_be_counted(const TableRead& read) {
+  const TableSchema& table = read.table();
+  const auto is_tested = [&](ColumnPosition column) {
+    return std::ranges::binary_search(read.split()->tested.columns(), column);
+  };
+  const auto may_serve = [&](const IndexDef& index) {
+    return !index.is_plain() || is_tested(std::get<KeyColumn>(index.keys.front()).position);
+  };
+  return is_tested(table.primary_key.front()) || std::ranges::any_of(table.indexes, may_serve);
+}
+
 uint64_t expect_passing_rows(const QueryContext& queries, const JoinPlan::Source& source, uint64_t all_rows) {
   if (!source.where) return all_rows;
-  if (source.table == nullptr || all_rows <= kLittleWork) return all_rows / kRowsPerPassingRow;
+  if (source.table == nullptr || all_rows <= kLittleWork || !may_be_counted(*source.read))
+    return all_rows / kRowsPerPassingRow;
   if (source.read->bind_key(queries.context)) return 1;
   const uint64_t rows = estimate_read(queries.txn, *source.read, queries.context, UINT64_MAX);
   return rows < all_rows ? rows : all_rows / kRowsPerPassingRow;

@@ -5,6 +5,7 @@
 
 #include "base/error.h"
 #include "sql/eval/eval_batch.h"
+#include "sql/executor/join/kept_sides.h"
 #include "sql/executor/select/from.h"
 #include "sql/executor/select/join_estimate.h"
 #include "sql/executor/select/read_partners.h"
@@ -21,7 +22,7 @@ JoinReader::JoinReader(const QueryContext& queries, const SelectStmt& select, co
       plan_(plan),
       whole_(whole),
       sides_(sides),
-      sources_(queries, plan, std::move(sources)),
+      sources_(queries, plan, std::move(sources), sides != nullptr ? &sides->reads() : nullptr),
       first_rows_(select, sources_, [this](uint32_t source) { keep(source); }) {
   for (uint32_t source = 0; source < sources_.size(); ++source) estimate_source(sources_, source);
 }
@@ -49,7 +50,7 @@ bool JoinReader::keep_sources() {
   const auto streaming = std::ranges::find(sources_, false, &JoinSource::is_kept);
   if (plan_.order == JoinPlan::Order::Any && streaming != sources_.end())
     first_ = static_cast<uint32_t>(streaming - sources_.begin());
-  return true;
+  return filter_ == nullptr || filter_kept_rows();
 }
 
 // The source with the fewest expected rows; of equal ones the last.
@@ -134,12 +135,13 @@ void JoinReader::keep(uint32_t number, size_t most_bytes) {
 }
 
 void JoinReader::read(uint32_t number, const BatchSink& sink) {
+  if (!is_filtered(number)) return read_unfiltered(number, sink);
+  sources_[number].is_filtered = true;
+  read_unfiltered(number, filter_->before(number, sink));
+}
+
+void JoinReader::read_unfiltered(uint32_t number, const BatchSink& sink) {
   const JoinPlan::Source& source = plan_.sources[number];
-  if (is_filtered(number))
-    return read_partners(sources_, number, sides_, [&](Batch& batch) {
-      filter_->leave_out_rows(batch);
-      return batch.rows.empty() || sink(batch);
-    });
   if (source.table != nullptr) return read_partners(sources_, number, sides_, sink);
   if (!source.where) return read_made(number, sink);
   const RowEvaluator evaluate{queries_.context, source.scope};
@@ -147,12 +149,36 @@ void JoinReader::read(uint32_t number, const BatchSink& sink) {
   read_made(number, [&](Batch& batch) { return filter.pass(batch, sink); });
 }
 
-// A test spares work only for a table that is small beside another one. Else as many rows are tested behind
-// the joins.
+// A test spares work only where a row is joined with many. Else as many rows are tested behind the joins. So
+// it does for a table that is small beside another one, and before that is read.
 bool JoinReader::is_filtered(uint32_t source) const {
-  if (filter_ == nullptr || filter_->source != source || !sources_.is_table(source)) return false;
+  if (filter_ == nullptr || !filter_->has(source)) return false;
   const auto largest = std::ranges::max_element(sources_, {}, &JoinSource::passing_rows);
-  return sources_[source].passing_rows <= largest->passing_rows / kRowsPerLookup;
+  return (sources_.is_table(source) &&
+          sources_[source].passing_rows <= largest->passing_rows / kRowsPerLookup) ||
+         (std::ranges::count(sources_, false, &JoinSource::is_kept) == 1 && meets_many(source));
+}
+
+// Once the others are there. A subquery takes as long as so many pairs, and may be asked for rows without a
+// partner.
+bool JoinReader::meets_many(uint32_t source) const {
+  const auto rows = static_cast<double>(sources_[source].passing_rows);
+  return filter_->wants_all_rows() &&
+         expect_joined_rows(plan_, first_, source_rows(), queries_.context) >= rows * kRowsPerSearch;
+}
+
+// False: the join ends, since none of a source is left.
+bool JoinReader::filter_kept_rows() {
+  for (uint32_t number = 0; number < sources_.size(); ++number) {
+    JoinSource& source = sources_[number];
+    if (!source.is_kept || source.is_filtered || !filter_->has(number) || !meets_many(number)) continue;
+    source.rows = keep_rows(plan_.sources[number], [&](const BatchSink& sink) {
+      source.kept_rows().hand_to(filter_->before(number, sink));
+    });
+    source.passing_rows = source.rows->size();
+    if (ends_join(number)) return false;
+  }
+  return true;
 }
 
 // All rows of a source that is no table. Where they are made as they are read, those that the kept sources

@@ -43,7 +43,7 @@ class JoinReader {
   // Makes this a join over so many of the first rows, if that way leads to them.
   RanOver keep_first_rows(uint64_t count, FirstRowsBy way) { return first_rows_.keep_first_rows(count, way); }
 
-  // What leaves out rows of a table that is small beside the others, before these are read. May be null.
+  // What leaves out rows before they are joined, where this saves work. May be null.
   void set_filter(const SourceFilter* filter) noexcept { filter_ = filter; }
 
   // Reads the sources, once and after all that stands above. False when one that the join needs has no rows.
@@ -75,6 +75,9 @@ class JoinReader {
   void keep(uint32_t source, size_t most_bytes = SIZE_MAX);
   void read(uint32_t source, const BatchSink& sink);
   bool is_filtered(uint32_t source) const;
+  bool meets_many(uint32_t source) const;
+  bool filter_kept_rows();
+  void read_unfiltered(uint32_t source, const BatchSink& sink);
   void read_made(uint32_t source, const BatchSink& sink);
 
   const QueryContext& queries_;

@@ -91,7 +91,7 @@ bool JoinSources::leave_most_rows(const JoinPlan::Link& link, std::span<const Va
   std::vector<Value> sample;
   for (size_t i = 0; i < kSampledKeys; ++i)
     sample.push_back(different.members().at(i * different.size() / kSampledKeys));
-  const uint64_t rows = count_partners(link, sample).value_or(0);
+  const uint64_t rows = count_rows(link.to, has_one_of(link.side, sample, queries_.cancel())).value_or(0);
   return rows * different.size() / kSampledKeys > sources_[link.to].all_rows / 2;
 }
 
@@ -104,6 +104,7 @@ std::optional<uint64_t> JoinSources::count_rows(uint32_t source, const Expr& whe
 
 std::optional<uint64_t> JoinSources::count_partners(const JoinPlan::Link& link,
                                                     std::span<const Value> keys) const {
+  if (KeyedReads* const reads = reads_by(keys)) return reads->count(queries_, link, keys);
   return count_rows(link.to, has_one_of(link.side, keys, queries_.cancel()));
 }
 

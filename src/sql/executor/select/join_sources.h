@@ -6,6 +6,7 @@
 #include <span>
 #include <vector>
 
+#include "sql/executor/join/keyed_reads.h"
 #include "sql/executor/query_context.h"
 #include "sql/executor/row_stream.h"
 #include "sql/executor/select/made_source.h"
@@ -23,6 +24,7 @@ struct JoinSource {
   bool has_failed = false;    // so the others are read first
   bool is_too_large = false;
   bool is_kept = false;
+  bool is_filtered = false;             // by the WHERE behind the joins
   std::optional<ColumnRows> rows = {};  // when it is kept; nothing: the made ones serve as they are
 
   bool is_to_be_made() const noexcept { return open != nullptr; }
@@ -32,17 +34,23 @@ struct JoinSource {
 
 // All sources of one run, by their numbers in the plan, and the keys by which the rows of one lead to those
 // of another (JoinPlan::Link). By `c.id = o.cid`, the kept customers 4 and 17 have the keys 4 and 17 for the
-// column `cid` of the orders. It refers to what it is given.
+// column `cid` of the orders. It refers to what it is given. `reads` are what runs of the plan share; may be
+// null.
 class JoinSources {
  public:
   // Of so many keys the rows are counted, to tell those of all.
   static constexpr size_t kSampledKeys = 8;
 
-  JoinSources(const QueryContext& queries, const JoinPlan& plan, std::vector<JoinSource> sources)
-      : queries_(queries), plan_(plan), sources_(std::move(sources)) {}
+  JoinSources(const QueryContext& queries, const JoinPlan& plan, std::vector<JoinSource> sources,
+              KeyedReads* reads)
+      : queries_(queries), plan_(plan), reads_(reads), sources_(std::move(sources)) {}
 
   const QueryContext& queries() const noexcept { return queries_; }
   const JoinPlan& plan() const noexcept { return plan_; }
+  // The reads that are planned for so many keys. Null: each run plans its own.
+  KeyedReads* reads_by(std::span<const Value> keys) const noexcept {
+    return KeyedReads::serve(keys) ? reads_ : nullptr;
+  }
 
   uint32_t size() const noexcept { return static_cast<uint32_t>(sources_.size()); }
   JoinSource& operator[](uint32_t source) noexcept { return sources_[source]; }
@@ -74,6 +82,7 @@ class JoinSources {
 
   const QueryContext& queries_;
   const JoinPlan& plan_;
+  KeyedReads* const reads_;
   std::vector<JoinSource> sources_;
   mutable std::map<const JoinPlan::Link*, std::optional<std::vector<Value>>> keys_of_kept_;
 };

@@ -2,8 +2,6 @@
 
 #include <utility>
 
-#include "sql/value/sql_error.h"
-
 namespace vorlane {
 
 OpenBlock::OpenBlock(const BlockPlan& plan, const RowEvaluator& evaluate)
@@ -23,15 +21,9 @@ OpenBlock::OpenBlock(const QueryContext& queries, std::shared_ptr<const Prepared
       known_(known),
       block_(prepared_->select, columns, evaluate_, width_ + slots_->vary(), known) {}
 
-void OpenBlock::leave_out_early(Batch& batch) {
-  if (!early_filter_) early_filter_.emplace(*prepared_->select.where_clause, evaluate_);
-  slots_->work_ahead(batch);
-  const std::vector<uint16_t> rows = batch.rows;
-  try {
-    early_filter_->pass(batch, [](Batch&) { return true; });
-  } catch (const SqlError&) {
-    batch.rows = rows;
-  }
+void OpenBlock::leave_out_early(const Expr& attempt, Batch& batch) {
+  slots_->work_ahead(batch, &attempt);
+  attempts_.try_emplace(&attempt, attempt, evaluate_).first->second.pass(batch, [](Batch&) { return true; });
 }
 
 void OpenBlock::filter(const BatchProducer& produce, const BatchSink& sink) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <memory>
 #include <optional>
 #include <span>
@@ -38,9 +39,8 @@ class OpenBlock {
   // The condition on the one table that the block reads, for all runs.
   BoundCondition& plain_condition() noexcept { return plain_condition_; }
 
-  // Leaves out the rows of a source for which WHERE is not true. That reads nothing else, and has subqueries.
-  // Where it fails, all rows stay, and fail when the block comes to them.
-  void leave_out_early(Batch& batch);
+  // Leaves out rows before they are joined. `attempt` is made of parts of WHERE, and outlives this.
+  void leave_out_early(const Expr& attempt, Batch& batch);
 
   // These make the result as those of a SelectBlock do: of the rows of the source,
   void run(const BatchProducer& produce, const BatchSink& sink);
@@ -66,6 +66,7 @@ class OpenBlock {
   SelectBlock block_;
   BoundCondition plain_condition_;
   std::optional<WhereFilter> plain_filter_, early_filter_;  // made when a run comes to them first
+  std::map<const Expr*, WhereFilter> attempts_;             // the same
 };
 
 }  // namespace vorlane

@@ -109,7 +109,7 @@ class PlannedJoin::Run {
   std::vector<const JoinPlan::Link*> links_to(const JoinStep& step) const {
     std::vector<const JoinPlan::Link*> links;
     if (restores_order() || keeps_unmatched_right_rows(step.type) ||
-        !is_repeatable(*join_.select_, join_.queries_.catalog))
+        !is_repeatable_in_statement(*join_.select_, join_.queries_.catalog))
       return links;
     const auto before = std::prev(std::ranges::find(steps_, step.source, &JoinStep::source));
     for (const JoinPlan::Link& link : plan_.links) {
@@ -203,7 +203,7 @@ PlannedJoin::PlannedJoin(const QueryContext& queries, const SelectStmt& select,
       open_(select.joins.size() + 1),
       whole_(open_.size()),
       plan_(std::move(earlier)) {
-  if (plan_ != nullptr && plan_->lasts == Lasts::Always && open_for(*plan_)) return;
+  if (plan_ != nullptr && plan_->suits(queries.context) && open_for(*plan_)) return;
   for (const JoinClause& join : select.joins)
     if (join.source.args)
       refuse(fmt::format("table function on the right side of JOIN: {}", join.source.name));

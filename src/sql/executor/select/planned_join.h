@@ -33,7 +33,7 @@ class LateralQuery;
 class PlannedJoin {
  public:
   // Finds out what the items are. `earlier` is the plan of another run of the very same block under the same
-  // catalog: it serves again if it can.
+  // catalog, and still lasts: it serves again if it can.
   PlannedJoin(const QueryContext& queries, const SelectStmt& select,
               std::shared_ptr<const JoinPlan> earlier = nullptr);
   PlannedJoin(const PlannedJoin&) = delete;

@@ -82,6 +82,9 @@ void read_partners(const JoinSources& sources, uint32_t number, KeptSides* sides
   std::vector<Expr> others = find_bounds(sources, number);
   add_either_keys(sources, number, others);
   const auto find = [&](const BatchSink& found) {
+    if (wanted.size() == 1 && others.empty())
+      if (const auto& [link, keys] = wanted.front(); KeyedReads* const reads = sources.reads_by(keys))
+        return reads->hand_to(sources.queries(), *link, keys, found);
     std::vector<Expr> conditions = others;
     for (const auto& [link, keys] : wanted)
       conditions.push_back(has_one_of(link->side, keys, sources.queries().cancel()));

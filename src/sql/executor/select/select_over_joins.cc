@@ -185,7 +185,7 @@ class JoinBlock final : public RowStream {
   }
 
   // They have counted what was done in vain, and would read more because of that.
-  void forget_sides() { sides_.emplace(queries_, *select_, join_plan_, nullptr); }
+  void forget_sides() { sides_.emplace(queries_, *select_, join_plan_, reads_, nullptr); }
 
   RanOver join_first(uint64_t count, FirstRowsBy by, const BatchSink& sink) {
     auto ran_over = RanOver::None;
@@ -250,7 +250,8 @@ class JoinBlock final : public RowStream {
     page_.reset();
     join_plan_ = join_->plan();
     limit_to(join_plan_->lasts);
-    sides_.emplace(queries_, *select_, join_plan_, has_kept_plan() ? queries_.parts : nullptr);
+    reads_ = has_kept_plan() ? plan_->reads : std::make_shared<KeyedReads>(join_plan_);
+    sides_.emplace(queries_, *select_, join_plan_, reads_, has_kept_plan() ? queries_.parts : nullptr);
     return contains_subquery(*select_) ? prepare_subqueries() : bind_block();
   }
 
@@ -265,27 +266,16 @@ class JoinBlock final : public RowStream {
   }
 
   const std::vector<SourceColumn>& prepare_subqueries() {
-    const auto prepared = std::make_shared<const PreparedSelect>(queries_, behind_join(*select_, *join_plan_),
-                                                                 join_plan_->scope);
+    const auto prepared =
+        std::make_shared<PreparedSelect>(queries_, behind_join(*select_, *join_plan_), join_plan_->scope);
+    if (join_plan_->rest_may_fail) prepared->decide_late();
     limit_to(prepared->lasts);
-    const auto source = find_filtered_source(*prepared, *join_plan_, SuppliedRows::of(queries_.context));
-    if (source && queries_.txn.limits.budget == nullptr)
-      filter_ = {*source, [this](Batch& batch) { leave_out_rows(batch); }};
-    return block_.emplace(queries_, prepared, join_plan_->columns, join_plan_->scope).output();
+    block_.emplace(queries_, prepared, join_plan_->columns, join_plan_->scope);
+    if (queries_.txn.limits.budget == nullptr) filter_.emplace(*prepared, *join_plan_, *block_);
+    return block_->output();
   }
 
   const SourceFilter* find_filter() const noexcept { return filter_ ? &*filter_ : nullptr; }
-
-  // The batch has the columns of the source. The block knows these only by their places behind the joins.
-  void leave_out_rows(Batch& batch) {
-    const uint32_t first = join_plan_->sources[filter_->source].first_column;
-    Batch joined{.size = batch.size, .columns = {}, .rows = batch.rows};
-    for (const uint32_t column : join_plan_->output)
-      joined.columns.push_back(column - first < batch.columns.size() ? batch.columns[column - first]
-                                                                     : Column());
-    block_->leave_out_early(joined);
-    batch.rows = std::move(joined.rows);
-  }
 
   bool reopen_sources() override {
     return join_.emplace(queries_, *select_, join_plan_).plan() == join_plan_;
@@ -297,6 +287,7 @@ class JoinBlock final : public RowStream {
   std::shared_ptr<const JoinSelect> plan_;  // null with subqueries
   std::optional<PlannedJoin> join_;
   std::shared_ptr<const JoinPlan> join_plan_;
+  std::shared_ptr<KeyedReads> reads_;
   std::optional<KeptSides> sides_;
   std::optional<OpenBlock> block_;
   std::optional<SourceFilter> filter_;             // of rows that are to be joined

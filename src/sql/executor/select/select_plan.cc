@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "sql/executor/join/keyed_reads.h"
 #include "sql/tree/walk.h"
 
 namespace vorlane {
@@ -15,6 +16,7 @@ SelectStmt behind_join(const SelectStmt& select, const JoinPlan& join) {
 
 JoinSelect::JoinSelect(const SelectStmt& select, std::shared_ptr<const JoinPlan> plan, SuppliedRows supplied)
     : join(std::move(plan)),
+      reads(std::make_shared<KeyedReads>(join)),
       rest(behind_join(select, *join)),
       block(rest, join->columns, join->scope, supplied, join->columns.size()) {}
 

@@ -10,6 +10,7 @@
 
 namespace vorlane {
 
+class KeyedReads;
 struct PreparedSelect;
 struct Statement;
 struct TableSelect;
@@ -19,6 +20,7 @@ struct JoinSelect {
   JoinSelect(const SelectStmt& select, std::shared_ptr<const JoinPlan> join, SuppliedRows supplied);
 
   const std::shared_ptr<const JoinPlan> join;
+  const std::shared_ptr<KeyedReads> reads;
   const SelectStmt rest;
   const BlockPlan block;  // of that
 };

@@ -1,10 +1,11 @@
 #include "sql/executor/select/source_filter.h"
 
 #include <algorithm>
-#include <vector>
+#include <utility>
 
 #include "sql/eval/bind_names.h"
-#include "sql/executor/subquery/prepared_select.h"
+#include "sql/planner/block_plan.h"
+#include "sql/planner/column_condition.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
 
@@ -16,24 +17,54 @@ bool passes_unnoticed(const JoinPlan::Source& source) {
   return passes_left_rows(source.type) && source.kind != JoinItem::Lateral && source.has_safe_conditions();
 }
 
-}  // namespace
-
-std::optional<uint32_t> find_filtered_source(const PreparedSelect& prepared, const JoinPlan& plan,
-                                             SuppliedRows supplied) {
-  const std::optional<Expr>& where = prepared.select.where_clause;
-  const auto varies = [](const auto& slot) { return slot->varies; };
-  if (!where || !reads_slot(*where) || any_expr(*where, varies_by_call) || prepared.plain_condition ||
-      std::ranges::any_of(prepared.slots, varies) || !std::ranges::all_of(plan.sources, passes_unnoticed))
-    return std::nullopt;
-  std::vector<uint32_t> columns = slot_columns(prepared.slots_of(*where));
-  any_expr(*where, [&](const Expr& expr) {
+// The only source that a part of WHERE with slots reads.
+std::optional<uint32_t> find_only_source(const PreparedSelect& prepared, const JoinPlan& plan,
+                                         SuppliedRows supplied, const Expr& part) {
+  std::vector<uint32_t> columns = slot_columns(prepared.slots_of(part));
+  any_expr(part, [&](const Expr& expr) {
     const uint32_t column = named_position(expr, plan.scope, supplied);
     if (column < plan.output.size()) columns.push_back(column);
     return false;
   });
   for (uint32_t& column : columns) column = plan.output[column];
-  const std::optional<uint32_t> only = plan.find_only_source(columns);
-  return only && passes_right_rows(plan.sources[*only].type) ? only : std::nullopt;
+  return plan.find_only_source(columns);
+}
+
+}  // namespace
+
+SourceFilter::SourceFilter(const PreparedSelect& prepared, const JoinPlan& plan, OpenBlock& block)
+    : plan_(plan),
+      block_(block),
+      wants_all_rows_(!prepared.select.limit || !prepared.select.order_by.empty() ||
+                      is_grouped(prepared.select)),
+      attempts_(plan.sources.size(), AllOfExpr{.is_attempt = true}) {
+  const std::optional<Expr>& where = prepared.select.where_clause;
+  if (!where || any_expr(*where, varies_by_call) || block.numbers_rows() ||
+      !std::ranges::all_of(plan.sources, passes_unnoticed))
+    return;
+  for (const Expr* part : split_conjuncts(*where)) {
+    const auto only = find_only_source(prepared, plan, SuppliedRows::of(block.context()), *part);
+    if (!only || !reads_slot(*part) || !passes_right_rows(plan.sources[*only].type)) continue;
+    attempts_[*only].as<AllOfExpr>()->conditions.push_back(*part);
+  }
+}
+
+BatchSink SourceFilter::before(uint32_t source, const BatchSink& next) const {
+  return [this, source, &next](Batch& batch) {
+    leave_out_rows(source, batch);
+    return batch.rows.empty() || next(batch);
+  };
+}
+
+// The block knows the columns only by their places behind the joins.
+void SourceFilter::leave_out_rows(uint32_t source, Batch& batch) const {
+  const uint32_t first = plan_.sources[source].first_column;
+  Batch joined{.size = batch.size, .columns = {}, .rows = batch.rows};
+  for (const uint32_t column : plan_.output)
+    joined.columns.push_back(column - first < batch.columns.size() ? batch.columns[column - first]
+                                                                   : Column());
+  block_.leave_out_early(attempts_[source], joined);
+  batch.rows = std::move(joined.rows);
 }
 
 }  // namespace vorlane

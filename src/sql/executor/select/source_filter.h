@@ -1,31 +1,42 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
-#include <optional>
+#include <vector>
 
-#include "sql/eval/bind_names.h"
+#include "sql/executor/select/open_block.h"
 #include "sql/planner/join_plan.h"
 #include "sql/value/batch.h"
 
 namespace vorlane {
 
-struct PreparedSelect;
+// What a join may leave out of its sources, since a subquery in the WHERE behind it reads nothing else:
+//
+//   FROM payment p JOIN bill b ON b.client = p.client
+//   WHERE NOT EXISTS (SELECT 1 FROM cleared WHERE payment = p.id)
+//     AND NOT EXISTS (SELECT 1 FROM cleared WHERE bill = b.id)
+//
+// 50 clients have 400 payments and 400 bills each. So 40,000 rows are tested instead of 8 million pairs, and
+// only those that pass are joined. The block tests the joined rows as ever, so a row stays for which a
+// condition fails.
+class SourceFilter {
+ public:
+  // The block has `prepared`. All outlive this.
+  SourceFilter(const PreparedSelect& prepared, const JoinPlan& plan, OpenBlock& block);
 
-// What a join may leave out of one of its sources, since the WHERE behind it reads nothing else:
-//
-//   FROM vote v JOIN member m ON m.id = v.member WHERE (SELECT COUNT(*) FROM vote WHERE member = m.id) > 99
-//
-// So 2,000 members are tested instead of 200,000 votes, and only the votes of those that pass are joined. The
-// block tests the joined rows as ever.
-struct SourceFilter {
-  uint32_t source;
-  std::function<void(Batch& batch)> leave_out_rows;  // the batch is as wide as the source
+  bool has(uint32_t source) const { return !attempts_[source].as<AllOfExpr>()->conditions.empty(); }
+  // Whether the block comes to all joined rows.
+  bool wants_all_rows() const noexcept { return wants_all_rows_; }
+
+  // A sink for the rows of a source, on their way to the next one, which outlives it.
+  BatchSink before(uint32_t source, const BatchSink& next) const;
+
+ private:
+  void leave_out_rows(uint32_t source, Batch& batch) const;
+
+  const JoinPlan& plan_;
+  OpenBlock& block_;
+  const bool wants_all_rows_;
+  std::vector<Expr> attempts_;  // by source
 };
-
-// The only source that a WHERE with slots reads. Nothing where leaving out its rows before the joins could
-// hide a failure, or make another result.
-std::optional<uint32_t> find_filtered_source(const PreparedSelect& prepared, const JoinPlan& plan,
-                                             SuppliedRows supplied);
 
 }  // namespace vorlane

@@ -11,8 +11,8 @@
 #include "sql/executor/select/source_name.h"
 #include "sql/executor/select/view.h"
 #include "sql/planner/column_condition.h"
-#include "sql/planner/output_columns.h"
 #include "sql/planner/fold_constants.h"
+#include "sql/planner/output_columns.h"
 #include "sql/planner/replace_columns.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/planner/table_columns.h"
@@ -143,9 +143,9 @@ class ViewReader {
     return true;
   }
 
-  // Nor does what the clock and other constants give, as CURRENT_DATE - 30, where it can be worked out today.
+  // This statement can tell what constants give, as CURRENT_DATE - 30, and the next one asks anew.
   bool never_fails(Expr condition) const {
-    if (!expr_has_parameter(condition)) fold_lasting_constants(condition, inside_.context);
+    fold_lasting_constants(condition, inside_.context);
     return is_safe_condition(condition, known_);
   }
 

@@ -17,6 +17,7 @@
 #include "sql/executor/subquery/prepared_select.h"
 #include "sql/planner/block_plan.h"
 #include "sql/planner/column_condition.h"
+#include "sql/planner/costs.h"
 #include "sql/planner/join_plan.h"
 #include "sql/planner/output_columns.h"
 #include "sql/planner/row_order.h"
@@ -33,6 +34,9 @@ namespace {
 
 // To join and sort a row takes as long as to read so many, unless it is long.
 constexpr uint64_t kReadsPerSortedRow = 16, kBytesPerSortedRow = 128;
+
+// Joined rows that come in another order are held until all of them are there: some 80 MB.
+constexpr uint64_t kMostHeldPairs = 1 << 21;
 
 // Takes the parts that read values around the subquery out of a condition.
 void take_compared(std::optional<Expr>& condition, std::vector<Expr>& compared) {
@@ -161,12 +165,13 @@ bool KeptAnswers::prepare(uint64_t cost_of_runs) {
   if (cost_of_runs < next_try_) return true;
   next_try_ = 2 * cost_of_runs;
   const bool is_sorted = !answer_.order_by.empty();
-  if (is_sorted) cost_of_runs = unless_eager(cost_of_runs, 1 << 30) / kReadsPerSortedRow;
+  if (is_sorted) cost_of_runs = unless_eager(cost_of_runs, 1 << 30);
+  const uint64_t most_rows = is_sorted ? cost_of_runs / kReadsPerSortedRow : cost_of_runs;
   try {
     const Expr* const where = source_.where_clause ? &*source_.where_clause : nullptr;
     const uint64_t work =
         table_ != nullptr ? work_to_read(queries_.txn, *table_, where, queries_.context) : 0;
-    if (work > cost_of_runs) {
+    if (work > most_rows) {
       next_try_ = work;
       return true;
     }
@@ -176,11 +181,22 @@ bool KeptAnswers::prepare(uint64_t cost_of_runs) {
     if (!suits(*source, scope, keys)) return false;
     // Keys may lead to few entries.
     const Expr all = LiteralExpr{Value::boolean(true)};
-    const bool reads_few = table_ != nullptr || source->count_entries() <= cost_of_runs ||
-                           source->narrow({.conditions = {all}, .most_entries = cost_of_runs});
+    const uint64_t entries = source->count_entries();
+    const bool reads_few = table_ != nullptr || entries <= most_rows ||
+                           source->narrow({.conditions = {all}, .most_entries = most_rows});
     if (!reads_few) return true;
-    return is_sorted ? make_sorted(*source, scope, std::move(keys), cost_of_runs)
-                     : make(*source, scope, std::move(keys), cost_of_runs);
+    // Without what a run compares, nothing may tie two of the tables together, and they make all pairs. So
+    // all but a single table has a turn, in which each row of a table may find partners.
+    const uint64_t most_work = cost_of_runs + 2 * std::min(entries, most_rows),
+                   most_held = aggregates_ ? UINT64_MAX : kMostHeldPairs + kRowsPerSearch * entries;
+    Turn turn(queries_.txn, table_ != nullptr ? UINT64_MAX : std::min(most_work, most_held));
+    bool may_be_made = !is_sorted;
+    const bool has_ended = turn.take([&] {
+      may_be_made = is_sorted ? make_sorted(*source, scope, std::move(keys), most_rows)
+                              : make(*source, scope, std::move(keys), most_rows);
+    });
+    if (!has_ended) next_try_ *= 2;
+    return may_be_made;
   } catch (const SqlError&) {
     return false;  // a run finds out whether it comes to what fails
   }
@@ -207,15 +223,11 @@ bool KeptAnswers::suits(const RowStream& source, const ColumnScope& scope, const
              : !shows_order_;
 }
 
-// A run may find its first rows by few pairs, where the joins try far more. So they have one turn.
 bool KeptAnswers::make_sorted(RowStream& source, const ColumnScope& scope, JoinKeys keys,
                               uint64_t most_rows) {
   const size_t most_bytes = std::min<uint64_t>(most_kept_bytes(), kBytesPerSortedRow * most_rows);
   ColumnRows rows(source.columns.size());
-  bool has_all = false;
-  Turn turn(queries_.txn, kReadsPerSortedRow * most_rows);
-  turn.take([&] { has_all = read_up_to(source, most_rows, rows, most_bytes); });
-  return has_all &&
+  return read_up_to(source, most_rows, rows, most_bytes) &&
          make(*open_made_rows({source.columns, std::move(rows)}), scope, std::move(keys), most_rows);
 }
 
@@ -243,18 +255,13 @@ bool KeptAnswers::make(RowStream& source, const ColumnScope& scope, JoinKeys key
     });
   };
   const auto has_room = [&] { return rows.bytes() + row_keys.bytes() <= most_kept_bytes(); };
-  // Without what a run compares, nothing may tie two of the tables together: they would make all pairs.
-  Turn turn(queries_.txn, source_.joins.empty() ? UINT64_MAX : most_rows);
-  const bool is_done = turn.take([&] {
-    block.run(count_rows, [&](Batch& batch) {
-      rows.append(batch);
-      Batch last{.size = batch.size, .columns = {}, .rows = batch.rows};
-      std::copy(batch.columns.begin() + width, batch.columns.end(), std::back_inserter(last.columns));
-      row_keys.append(last);
-      return has_room();
-    });
+  block.run(count_rows, [&](Batch& batch) {
+    rows.append(batch);
+    Batch last{.size = batch.size, .columns = {}, .rows = batch.rows};
+    std::copy(batch.columns.begin() + width, batch.columns.end(), std::back_inserter(last.columns));
+    row_keys.append(last);
+    return has_room();
   });
-  if (!is_done) return true;
   if (!has_room()) return false;
   if (read > most_rows) return true;  // the joins make more of their tables than the runs have cost yet
 

@@ -30,6 +30,7 @@
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
 #include "sql/value/sql_error.h"
+#include "txn/turn.h"
 
 namespace vorlane {
 namespace {
@@ -40,7 +41,8 @@ constexpr const char* kKeptName = "__vorlane_kept";  // no name in a statement i
 constexpr size_t kMostRowsOfGroupedRun = unless_eager(64, 4);
 
 bool varies(const DerivedTable& derived) {
-  return any_expr(derived.query, [](const Expr& expr) { return is_outer_value(expr) || varies_by_call(expr); });
+  return any_expr(derived.query,
+                  [](const Expr& expr) { return is_outer_value(expr) || varies_by_call(expr); });
 }
 
 // Whether the first source is the same in each run, and WHERE may leave out its rows before all joins.
@@ -207,7 +209,11 @@ std::optional<Relation> KeptSource::read_source() {
   }
   const StreamPtr stream = open_named_columns(around_, subquery_);
   Relation source(stream->columns, stream->known_output());
-  if (read_up_to(*stream, entries_ > 0 ? costs_.total() : UINT64_MAX, source.rows)) return source;
+  const uint64_t most = entries_ > 0 ? costs_.total() : UINT64_MAX;
+  bool has_all = false;
+  Turn turn(around_.txn, entries_ > 0 ? 3 * most : UINT64_MAX);  // it may hold all before it hands them on
+  turn.take([&] { has_all = read_up_to(*stream, most, source.rows); });
+  if (has_all) return source;
   entries_ = 2 * costs_.total() + 1;
   return std::nullopt;
 }
@@ -222,8 +228,9 @@ void KeptSource::read() {
       hashed_.emplace(std::exchange(source->rows, ColumnRows(source->columns.size())), keys_.look_ups,
                       around_.cancel(),
                       [this](const ColumnRows& rows) { return keys_.values_of(rows, evaluate_); });
-    else if (find_stored_source(around_, subquery_.from))
-      return;  // a run reads some rows of a table as fast, and may leave early
+    else if (find_stored_source(around_, subquery_.from) ||
+             (!subquery_.joins.empty() && source->rows.size() > costs_.of_one_run()))
+      return;  // a run reads some rows as fast, to which the joins lead, and may leave early
     matching_ = std::make_shared<Relation>(*std::move(source));
     queries_.ctes.add(kKeptName, matching_);
   } catch (const SqlError&) {

@@ -6,6 +6,7 @@
 #include "sql/executor/select/row_window.h"
 #include "sql/executor/select/source_name.h"
 #include "sql/planner/access_path.h"
+#include "sql/planner/column_condition.h"
 #include "sql/planner/output_columns.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/planner/table_select.h"
@@ -96,7 +97,7 @@ TablePtr find_only_table(const QueryContext& queries, const SelectStmt& block) {
 PreparedSelect::PreparedSelect(const QueryContext& queries, SelectStmt block, const ColumnScope& scope,
                                const TableSchema* table)
     : select(std::move(block)) {
-  const bool may_vary = any_expr(select, varies_by_call), reads_clock = any_expr(select, is_volatile);
+  const bool may_vary = any_expr(select, varies_by_call);
   const OuterRow row(scope, select);
   SubquerySlots made(queries, row);
   if (select.where_clause && table != nullptr)
@@ -110,7 +111,7 @@ PreparedSelect::PreparedSelect(const QueryContext& queries, SelectStmt block, co
   slots = made.share();
   searched = made.searched();
   if (!slots.empty()) take_plain_condition();
-  lasts = std::min(made.lasts(), may_vary ? Lasts::OneRun : reads_clock ? Lasts::OneStatement : Lasts::Always);
+  lasts = may_vary ? Lasts::OneRun : made.lasts();
 }
 
 void PreparedSelect::take_plain_condition() {
@@ -133,6 +134,14 @@ std::shared_ptr<const PreparedSelect> PreparedSelect::with_sets(const QueryConte
   replace_by_sets(queries, std::exchange(prepared->searched, {}), *prepared->select.where_clause);
   prepared->take_plain_condition();
   return prepared;
+}
+
+void PreparedSelect::decide_late() {
+  if (!plain_condition || any_expr(*plain_condition, varies_by_call)) return;
+  select = with_whole_where();
+  AllOfExpr attempt{.is_attempt = true};
+  for (const Expr* part : split_conjuncts(*plain_condition)) attempt.conditions.push_back(*part);
+  plain_condition = std::move(attempt);
 }
 
 SelectStmt PreparedSelect::with_whole_where() const {

@@ -34,6 +34,9 @@ struct PreparedSelect {
   std::shared_ptr<const PreparedSelect> with_block(SelectStmt narrower) const;
   // With sets for `searched`, which serve any number of rows.
   std::shared_ptr<const PreparedSelect> with_sets(const QueryContext& queries) const;
+  // For joined rows: a plain condition that may fail is only tried first, since a subquery may leave out the
+  // row.
+  void decide_late();
   // The block with its plain condition.
   SelectStmt with_whole_where() const;
 

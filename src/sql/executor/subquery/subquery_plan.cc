@@ -15,6 +15,7 @@
 #include "sql/executor/subquery/prepared_select.h"
 #include "sql/executor/subquery/run_subquery.h"
 #include "sql/planner/costs.h"
+#include "sql/planner/safe_condition.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -26,12 +27,18 @@ constexpr uint64_t kFewCosts = 16 * kRowsPerQuery;
 // From more, a set for an IN takes longer than to find the one that was made of them before.
 constexpr size_t kFewRows = unless_eager(64, 2);
 
+// Whether nobody can tell which row of a block that is asked for one is the first: none before it may fail.
+bool hides_order(const SelectStmt& block) {
+  return !block.where_clause || is_safe_condition(*block.where_clause);
+}
+
 // The read that finds a row just when the block has one. Null: there is none.
 std::unique_ptr<TableRead> plan_search(const QueryContext& queries, const SelectStmt& block) {
   const TablePtr table = only_filters(block) ? find_only_table(queries, block) : nullptr;
   if (table == nullptr) return nullptr;
   WantedRows wanted{.where = block.where_clause ? &*block.where_clause : nullptr,
-                    .columns = std::vector<ColumnPosition>()};
+                    .columns = std::vector<ColumnPosition>(),
+                    .order = hides_order(block) ? RowOrder::Any : RowOrder::OfPath};
   return std::make_unique<TableRead>(*table, std::move(wanted), SuppliedRows::of(queries.context));
 }
 
@@ -148,7 +155,12 @@ bool SubqueryPlan::has_row() {
 
 bool SubqueryPlan::finds_row(const TableRead& search) {
   const auto key = search.bind_key(context_);
-  if (!key) return TableScan(queries_.txn, search, context_).next();
+  if (!key) {
+    ChosenRead chosen = choose_read(queries_.txn, search, context_, UINT64_MAX);
+    if (chosen.path.keeps_key_order && hides_order(*block_))
+      chosen.path.keeps_key_order = false;  // to sort takes longer than one row
+    return TableScan(queries_.txn, search, std::move(chosen), context_).next();
+  }
   bool is_found = false;
   read_named_row(queries_.txn, search, *key, context_, search_condition_,
                  [&is_found](Batch&) { return is_found = true; });

@@ -32,6 +32,13 @@ Expr* operand_of(Expr& expr) {
   return nullptr;
 }
 
+bool reads(const Expr& part, uint32_t slot) {
+  return any_expr(part, [&](const Expr& node) {
+    const auto* input = node.as<InputRefExpr>();
+    return input != nullptr && input->index == kFirstInputSlot + slot;
+  });
+}
+
 // How the operand is compared: IN is = ANY.
 std::pair<BinOp, Quantifier> comparison_of(const Expr& expr) {
   if (const auto* quantified = expr.as<QuantifiedExpr>()) return {quantified->op, quantified->quantifier};
@@ -156,7 +163,8 @@ InputRefExpr SubquerySlots::add_slot(Expr subquery, OuterReferences references, 
   if (any_expr(slot.subquery, varies_by_call)) {
     const Expr* operand = operand_of(slot.subquery);
     slot.keeps_results = slot.references.empty();
-    slot.varies = !slot.keeps_results || (operand != nullptr && !is_array && any_expr(*operand, varies_by_call));
+    slot.varies =
+        !slot.keeps_results || (operand != nullptr && !is_array && any_expr(*operand, varies_by_call));
   }
   if (Expr* operand = operand_of(slot.subquery))
     bind_names(*operand, row_->columns(), SuppliedRows::of(queries_.context));
@@ -249,13 +257,15 @@ Expr SubquerySlots::answer_of(Slot& slot) {
   return run_subquery(*slot.plan, slot.query->subquery);
 }
 
-void SubquerySlots::work_ahead(const Batch& batch) {
-  const uint64_t earlier_rows = std::exchange(rows_, rows_ + batch.rows.size());
-  if (batch.rows.size() < kFewestRowsAhead) return;
-  for (Slot& slot : slots_)
-    if (slot.asked >= earlier_rows && slot.query->keeps_results &&
+void SubquerySlots::work_ahead(const Batch& batch, const Expr* part) {
+  for (uint32_t number = 0; number < slots_.size(); ++number) {
+    Slot& slot = slots_[number];
+    if (part != nullptr && !reads(*part, number)) continue;
+    const uint64_t earlier_rows = std::exchange(slot.rows, slot.rows + batch.rows.size());
+    if (batch.rows.size() >= kFewestRowsAhead && slot.asked >= earlier_rows && slot.query->keeps_results &&
         slot.query->subquery.as<ScalarSubqueryExpr>() && slot.plan != nullptr && slot.plan->can_group_runs())
       run_ahead(slot, batch);
+  }
 }
 
 void SubquerySlots::run_ahead(Slot& slot, const Batch& batch) const {

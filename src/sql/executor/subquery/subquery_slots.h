@@ -78,8 +78,8 @@ class SubquerySlots final : public InputSlotSource {
   BatchProducer number_rows(const BatchProducer& produce, size_t width);
 
   // To be called before the evaluator gets a batch. A subquery that all earlier rows have asked for, and that
-  // has run often, runs for all rows of this batch together if it can.
-  void work_ahead(const Batch& batch);
+  // has run often, runs for all rows of this batch together if it can. `part`: nothing else is evaluated.
+  void work_ahead(const Batch& batch, const Expr* part = nullptr);
 
   Value input_slot(uint32_t slot, const EvalContext& context) override;
 
@@ -90,7 +90,8 @@ class SubquerySlots final : public InputSlotSource {
     uint64_t result_bytes = 0;  // of texts, arrays and sets in the results
     Row values = {};            // scratch: what the references read
     std::unique_ptr<SubqueryPlan> plan = {};
-    uint64_t asked = 0;                                 // how often the evaluator has asked for it
+    uint64_t asked = 0;                                 // how often the evaluator has asked for it,
+    uint64_t rows = 0;                                  // and how many rows `work_ahead` has seen
     std::vector<std::optional<Value>> row_values = {};  // by the number of the row; 0 is for no row
   };
 
@@ -109,7 +110,6 @@ class SubquerySlots final : public InputSlotSource {
   const AskingRows* asking_ = nullptr;  // null: nobody knows which rows will ask
   std::vector<Slot> slots_;
   std::optional<size_t> number_position_;  // in the rows, where they have numbers
-  uint64_t rows_ = 0;                      // that `work_ahead` has seen
   Lasts lasts_ = Lasts::Always;
   std::vector<SearchedIn> searched_;
 };
