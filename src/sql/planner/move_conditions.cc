@@ -154,8 +154,9 @@ std::vector<JoinCondition> take_failures(JoinDraft& draft, std::vector<Expr>& re
     for (size_t i = 0; i < conjuncts.size(); ++i) {
       JoinCondition behind{*conjuncts[i]};
       draft.find_sources(behind, draft.scope);
-      // A name may mean something else among all sources.
-      const bool may_wait = !on[i].is_safe && is_known(draft, on[i]) && behind.columns == on[i].columns;
+      // A name may mean something else among all sources, and chance decides once for each pair.
+      const bool may_wait = !on[i].is_safe && is_known(draft, on[i]) && behind.columns == on[i].columns &&
+                            !any_expr(on[i].expr, varies_by_call);
       if (may_wait) rest.push_back(conjuncts.size() == 1 ? as_truth_value(*conjuncts[i]) : *conjuncts[i]);
       (may_wait ? taken : kept).push_back(std::move(on[i]));
     }
