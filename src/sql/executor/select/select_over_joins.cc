@@ -313,7 +313,7 @@ class JoinedSubqueryBlock final : public RowStream {
 
   void hand_to(const BatchSink& sink) override {
     auto way = Way::Long;
-    for (uint64_t most_work = std::max(kLeastTurn, count_entries()); way == Way::Long; most_work *= 8) {
+    for (uint64_t most_work = std::max(kLeastTurn, 4 * count_entries()); way == Way::Long; most_work *= 8) {
       way = hand_written_to(sink, most_work);
       if (way == Way::Long) way = hand_joined_to(sink, kWorkToAsk * most_work);
     }
