@@ -1,6 +1,7 @@
 #include "sql/planner/move_conditions.h"
 
 #include <algorithm>
+#include <iterator>
 #include <utility>
 
 #include "sql/eval/bind_names.h"
@@ -60,7 +61,7 @@ std::vector<JoinCondition> find_early_parts(const JoinDraft& draft,
         draft.scope);
   };
   for (const JoinCondition& condition : conditions) {
-    if (condition.is_safe) add_common_equalities(draft, condition.expr, parts);
+    if (condition.is_safe && !condition.is_attempt) add_common_equalities(draft, condition.expr, parts);
     if (condition.is_safe || !is_known(draft, condition)) continue;
     if (auto part = find_safe_part(condition.expr, draft.known)) {
       add_common_equalities(draft, *part, parts);
@@ -142,10 +143,9 @@ void note_search(JoinDraft& draft, const JoinCondition& condition) {
 }
 
 // An inner join that asks what may fail does so behind all joins, as WHERE does: then it fails for the same
-// rows in whichever order these are joined. Takes such conditions out of ON, and adds them as they are
-// written to `rest`.
-std::vector<JoinCondition> take_failures(JoinDraft& draft, std::vector<Expr>& rest) {
-  std::vector<JoinCondition> taken;
+// rows in whichever order these are joined. Leaves attempts in the place of such conditions, and adds them as
+// they are written to `rest`.
+void take_failures(JoinDraft& draft, std::vector<Expr>& rest) {
   for (uint32_t join = 1; join < draft.count(); ++join) {
     std::vector<JoinCondition>& on = draft.plan.sources[join].on;
     if (on.empty() || !is_inner(draft.type_of(join)) || !draft.passes_down(draft.count() - 1, join)) continue;
@@ -157,12 +157,15 @@ std::vector<JoinCondition> take_failures(JoinDraft& draft, std::vector<Expr>& re
       // A name may mean something else among all sources, and chance decides once for each pair.
       const bool may_wait = !on[i].is_safe && is_known(draft, on[i]) && behind.columns == on[i].columns &&
                             !any_expr(on[i].expr, varies_by_call);
-      if (may_wait) rest.push_back(conjuncts.size() == 1 ? as_truth_value(*conjuncts[i]) : *conjuncts[i]);
-      (may_wait ? taken : kept).push_back(std::move(on[i]));
+      if (may_wait) {
+        rest.push_back(conjuncts.size() == 1 ? as_truth_value(*conjuncts[i]) : *conjuncts[i]);
+        std::ranges::move(find_early_parts(draft, {on[i]}), std::back_inserter(kept));
+      } else {
+        kept.push_back(std::move(on[i]));
+      }
     }
     on = std::move(kept);
   }
-  return taken;
 }
 
 // What has to wait until all is joined stays in the WHERE of the plan, behind `rest`.
@@ -211,8 +214,7 @@ void move_conditions(JoinDraft& draft, std::vector<JoinCondition> where) {
   simplify_outer_joins(draft, where);
   simplify_outer_joins(draft, early_parts);
   std::vector<Expr> rest;
-  for (JoinCondition& part : find_early_parts(draft, take_failures(draft, rest)))
-    early_parts.push_back(std::move(part));
+  take_failures(draft, rest);
   for (uint32_t join = 1; join < draft.count(); ++join) {
     std::vector<JoinCondition>& on = draft.plan.sources[join].on;
     for (JoinCondition& part : find_early_parts(draft, on)) move_on(draft, part, join);
