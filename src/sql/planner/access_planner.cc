@@ -84,21 +84,6 @@ bool implies_as_described(const Expr& part, const Expr& predicate) {
                                implies(part, predicate));
 }
 
-// The type of what a written name or number finds in a document. That only fails if the document came damaged
-// from a peer, and whoever does not look there need not meet it.
-std::optional<ValueTag> type_of_look_up(const Expr& expr, std::span<const KnownColumn> columns) {
-  const auto* look_up = expr.as<BinaryExpr>();
-  if (look_up == nullptr || (look_up->op != BinOp::JsonGet && look_up->op != BinOp::JsonGetText) ||
-      !look_up->right->as<LiteralExpr>())
-    return std::nullopt;
-  const auto* column = look_up->left->as<InputRefExpr>();
-  const ValueTag document = column != nullptr && column->index < columns.size()
-                                ? columns[column->index].type()
-                                : type_of_look_up(*look_up->left, columns).value_or(ValueTag::Null);
-  if (document != ValueTag::Json && document != ValueTag::Jsonb) return std::nullopt;
-  return look_up->op == BinOp::JsonGetText ? ValueTag::Text : document;
-}
-
 }  // namespace
 
 // How much an index narrows the search. Of equals, the first one stays.
@@ -155,37 +140,7 @@ AccessPath AccessPlanner::plan_described() const {
 }
 
 bool AccessPlanner::may_fail() const {
-  if (!may_fail_) {
-    may_fail_ = where_.may_fail && std::ranges::any_of(parts(), [&](const Part& part) {
-                  return !part.is_safe && may_fail(part);
-                });
-  }
-  return *may_fail_;
-}
-
-bool AccessPlanner::may_fail(const Part& part) const {
-  Expr condition = part.written;
-  std::vector<KnownColumn> known = known_columns(table_);
-  bind_names(condition, table_scope(table_), SuppliedRows::of(context_));
-  name_worked_out(condition, known);
-  return !is_safe_condition(bind_to_run(std::move(condition), table_, context_), known);
-}
-
-// Puts a column of its type in the place of all that could fail, but does not.
-void AccessPlanner::name_worked_out(Expr& expr, std::vector<KnownColumn>& known) const {
-  auto type = type_of_look_up(expr, known);
-  if (const auto column = keys_.find_computed(expr); column && is_worked_out(*column))
-    type = keys_.type_of_all(*column);
-  if (!type) return for_each_child(expr, [&](Expr& child) { name_worked_out(child, known); });
-  expr = InputRefExpr{static_cast<uint32_t>(known.size())};
-  known.push_back({.made_type = *type});
-}
-
-// For every row that is not dropped before.
-bool AccessPlanner::is_worked_out(ColumnPosition column) const {
-  return std::ranges::any_of(table_.indexes, [&](const IndexDef& index) {
-    return std::ranges::count(keys_.of_index(index).own_columns(), column) > 0 && has_all_hits(index);
-  });
+  return where_.may_fail && !std::ranges::all_of(parts(), &Part::is_safe);
 }
 
 const std::vector<AccessPlanner::Part>& AccessPlanner::parts() const {

@@ -35,8 +35,8 @@ class AccessPlanner {
   // From now on, lists with more members than these lead to no keys.
   void forget_longer_lists(size_t members);
 
-  // Whether the WHERE may fail for some row, with the constants of this run. No path steps over such a row,
-  // since a condition that is not true leaves it out before. What an index has worked out fails for no row.
+  // Whether the WHERE may fail for some row, with the constants of this run. It does so for none that a path
+  // steps over: a condition that is not true leaves it out.
   bool may_fail() const;
   // Of a part of it, what is tested before that which may.
   std::optional<Expr> find_safe_part_of(const Expr& part) const;
@@ -75,9 +75,6 @@ class AccessPlanner {
   Conditions conditions_up_to(ColumnCondition::Form form) const;
   bool is_described() const;
   const std::vector<Part>& parts() const;
-  bool may_fail(const Part& part) const;
-  void name_worked_out(Expr& expr, std::vector<KnownColumn>& known) const;
-  bool is_worked_out(ColumnPosition column) const;
   bool says_all(size_t conditions, size_t others) const;
   bool says_all(const IndexDef& index, const KeyMatch& match) const;
   AccessPath make_path(Choice choice) const;
@@ -104,7 +101,6 @@ class AccessPlanner {
 
   // Found when somebody asks.
   mutable std::optional<std::vector<Part>> parts_;
-  mutable std::optional<bool> may_fail_;
 };
 
 }  // namespace vorlane

@@ -137,56 +137,32 @@ uint64_t count_cheap_rows(const std::vector<SearchedIn>& searched) {
   return fewest;
 }
 
-std::optional<Expr> with_searches_first(const QueryContext& queries, std::vector<SearchedIn>& searched,
-                                        const AskingRows& asking) {
-  const auto may_fail = [&](const Expr& part) {
-    if (find_safe_part(part, {}) == part) return false;  // also with the result of an EXISTS in it
-    const WhereParts parts(part, asking.table, SuppliedRows::of(queries.context));
-    return reads_slot(part) || AccessPlanner(parts, queries.context).may_fail();
-  };
+bool may_search(const QueryContext& queries, std::vector<SearchedIn>& searched, const AskingRows& asking) {
   const Expr never_fails = IsNullExpr{boxed(ParameterExpr{0})};  // and nobody knows its result
-  std::vector<Expr> compared, searches, computed, subqueries;
+  const std::vector<KnownColumn> known = known_columns(asking.table);
+  bool may_fail = false;
   for (const Expr* part : split_conjuncts(asking.where)) {
     Expr without_searches = *part;
     for (const SearchedIn& in : searched) replace_all(without_searches, in.search, never_fails);
     const bool has_search = without_searches != *part;
-    if (!may_fail(without_searches))
-      (has_search ? searches : compared).push_back(*part);
-    else if (has_search || is_disjunction(*part))
-      return std::nullopt;  // the sides of an OR have an order of their own
-    else
-      (reads_slot(*part) ? subqueries : computed).push_back(*part);
+    bind_names(without_searches, table_scope(asking.table), SuppliedRows::of(queries.context));
+    if (is_safe_condition(without_searches, known)) continue;
+    if (has_search) return false;  // a set would leave out rows before the rest of this part
+    may_fail |= !reads_slot(*part);
   }
-  // Those within another subquery stay there. Where a block may come to any number of rows, sets serve it.
-  if (searches.empty() || (!computed.empty() && asking.wanted == UINT64_MAX)) return std::nullopt;
+  if (may_fail && asking.wanted == UINT64_MAX) return false;  // the block may come to any number of rows
   // A try over some rows more than LIMIT wants may come to one that fails.
-  if (!asking.wanted || computed.empty())
+  if (!asking.wanted || !may_fail)
     std::erase_if(searched, [](const SearchedIn& in) { return in.most_rows == UINT64_MAX; });
-  if (computed.empty() && subqueries.empty()) return asking.where;
-  Expr ordered = conjoin(std::move(searches));
-  if (!computed.empty()) ordered = guard(std::move(ordered), conjoin(std::move(computed)));
-  if (!subqueries.empty()) ordered = guard(std::move(ordered), conjoin(std::move(subqueries)));
-  compared.push_back(std::move(ordered));
-  return conjoin(std::move(compared));
+  return true;
 }
 
 void replace_by_sets(const QueryContext& queries, std::vector<SearchedIn> searched, Expr& where) {
-  const auto is_search = [&](const Expr& expr) {
-    return std::ranges::count(searched, expr, &SearchedIn::search) > 0;
-  };
-  // Sets come first by themselves, and lead to rows where nothing stands around them. A TRUE may stand before
-  // a search, which gives no truth value, but before a set it says nothing.
+  // A TRUE may stand before a search, which gives no truth value, but before a set it says nothing.
   const Expr yes = LiteralExpr{Value::boolean(true)};
   std::vector<Expr> parts;
-  const auto add = [&](const Expr& part, const auto& self) -> void {
-    if (part == yes) return;
-    const auto* guarded = part.as<CaseExpr>();
-    if (guarded == nullptr || !any_expr(guarded->branches.front().condition, is_search))
-      return parts.push_back(part);
-    self(guarded->branches.front().condition, self);
-    parts.push_back(guarded->branches.front().result);
-  };
-  for (const Expr* part : split_conjuncts(where)) add(*part, add);
+  for (const Expr* part : split_conjuncts(where))
+    if (*part != yes) parts.push_back(*part);
   for (SearchedIn& in : searched) {
     const Expr set = run_subquery(queries, in.written);
     for (Expr& part : parts) replace_all(part, in.search, set);

@@ -67,11 +67,9 @@ std::optional<SearchedIn> find_member_search(const QueryContext& queries, const 
 // For how many rows all of them save work.
 uint64_t count_cheap_rows(const std::vector<SearchedIn>& searched);
 
-// The WHERE in an order in which it fails for the same rows as with sets in the place of these, or else the
-// number of members would decide: behind what compares, and before what may fail. Nothing: only sets do that.
-// Those stay in `searched` in whose place sets may still be wanted.
-std::optional<Expr> with_searches_first(const QueryContext& queries, std::vector<SearchedIn>& searched,
-                                        const AskingRows& asking);
+// Whether searches may stay in the WHERE: it fails for the same rows as with sets in their place. Those stay in
+// `searched` in whose place sets may still be wanted.
+bool may_search(const QueryContext& queries, std::vector<SearchedIn>& searched, const AskingRows& asking);
 
 // Makes the sets, and puts them back in the place of the searches.
 void replace_by_sets(const QueryContext& queries, std::vector<SearchedIn> searched, Expr& where);

@@ -9,6 +9,7 @@
 #include "sql/planner/column_condition.h"
 #include "sql/planner/output_columns.h"
 #include "sql/planner/safe_condition.h"
+#include "sql/planner/table_columns.h"
 #include "sql/planner/table_select.h"
 #include "sql/schema/table_scope.h"
 #include "sql/tree/expr_traits.h"
@@ -96,7 +97,10 @@ TablePtr find_only_table(const QueryContext& queries, const SelectStmt& block) {
 
 PreparedSelect::PreparedSelect(const QueryContext& queries, SelectStmt block, const ColumnScope& scope,
                                const TableSchema* table)
-    : select(std::move(block)) {
+    : select(std::move(block)),
+      scope_(scope),
+      known_(table != nullptr ? known_columns(*table) : std::vector<KnownColumn>()),
+      supplied_(SuppliedRows::of(queries.context)) {
   const bool may_vary = any_expr(select, varies_by_call);
   const OuterRow row(scope, select);
   SubquerySlots made(queries, row);
@@ -115,11 +119,14 @@ PreparedSelect::PreparedSelect(const QueryContext& queries, SelectStmt block, co
 }
 
 void PreparedSelect::take_plain_condition() {
-  auto plain = take_plain_conditions(select.where_clause);
+  const auto plain = take_plain_conditions(select.where_clause, scope_, known_, supplied_);
   if (!plain) return;
-  plain_condition = plain_condition
-                        ? binary(as_truth_value(*std::move(plain_condition)), BinOp::And, *std::move(plain))
-                        : std::move(plain);
+  std::vector<Expr> parts;
+  for (const std::optional<Expr>& condition : {std::exchange(plain_condition, std::nullopt), plain})
+    if (condition)
+      for (const Expr* part : split_conjuncts(*condition))
+        if (std::ranges::count(parts, *part) == 0) parts.push_back(*part);
+  plain_condition = conjoin(std::move(parts));
 }
 
 std::shared_ptr<const PreparedSelect> PreparedSelect::with_block(SelectStmt narrower) const {
@@ -134,14 +141,6 @@ std::shared_ptr<const PreparedSelect> PreparedSelect::with_sets(const QueryConte
   replace_by_sets(queries, std::exchange(prepared->searched, {}), *prepared->select.where_clause);
   prepared->take_plain_condition();
   return prepared;
-}
-
-void PreparedSelect::decide_late() {
-  if (!plain_condition || any_expr(*plain_condition, varies_by_call)) return;
-  select = with_whole_where();
-  AllOfExpr attempt{.is_attempt = true};
-  for (const Expr* part : split_conjuncts(*plain_condition)) attempt.conditions.push_back(*part);
-  plain_condition = std::move(attempt);
 }
 
 SelectStmt PreparedSelect::with_whole_where() const {

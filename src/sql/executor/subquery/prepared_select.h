@@ -26,7 +26,8 @@ TablePtr find_only_table(const QueryContext& queries, const SelectStmt& block);
 
 // A block with constants and slots in the place of these subqueries. Its columns keep their names.
 struct PreparedSelect {
-  // The scope is that of the rows that FROM makes. `table` has these rows, if one table does.
+  // The scope is that of the rows that FROM makes, and outlives this. `table` has these rows, if one table
+  // does.
   PreparedSelect(const QueryContext& queries, SelectStmt block, const ColumnScope& scope,
                  const TableSchema* table = nullptr);
 
@@ -34,9 +35,6 @@ struct PreparedSelect {
   std::shared_ptr<const PreparedSelect> with_block(SelectStmt narrower) const;
   // With sets for `searched`, which serve any number of rows.
   std::shared_ptr<const PreparedSelect> with_sets(const QueryContext& queries) const;
-  // For joined rows: a plain condition that may fail is only tried first, since a subquery may leave out the
-  // row.
-  void decide_late();
   // The block with its plain condition.
   SelectStmt with_whole_where() const;
 
@@ -46,13 +44,16 @@ struct PreparedSelect {
   SelectStmt select;
   SlotQueries slots;
   std::vector<SearchedIn> searched;  // in WHERE, to which more rows may come than is good for them
-  // Where there are slots, the parts of WHERE that read none are taken out of it. They are tested first, so
-  // that subqueries run only for the rows that pass.
+  // Where there are slots, what WHERE says without them: see take_plain_conditions.
   std::optional<Expr> plain_condition;
   Lasts lasts;
 
  private:
   void take_plain_condition();
+
+  const ColumnScope& scope_;
+  const std::vector<KnownColumn> known_;  // of a table
+  const SuppliedRows supplied_;
 };
 
 }  // namespace vorlane

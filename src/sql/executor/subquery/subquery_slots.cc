@@ -95,11 +95,7 @@ void SubquerySlots::prepare_where(Expr& where, const TableSchema& table, std::op
   asking_ = &asking;
   prepare(where);
   asking_ = nullptr;
-  if (searched_.empty()) return;
-  if (auto ordered = with_searches_first(queries_, searched_, asking)) {
-    where = *std::move(ordered);
-    return;
-  }
+  if (searched_.empty() || may_search(queries_, searched_, asking)) return;
   replace_by_sets(queries_, std::exchange(searched_, {}), where);
   if (!reads_slot(where)) slots_.clear();
 }
@@ -301,14 +297,22 @@ bool reads_slot(const Expr& expr) {
   });
 }
 
-std::optional<Expr> take_plain_conditions(std::optional<Expr>& condition) {
+std::optional<Expr> take_plain_conditions(std::optional<Expr>& condition, const ColumnScope& scope,
+                                          std::span<const KnownColumn> known, SuppliedRows supplied) {
   if (!condition) return std::nullopt;
+  if (!reads_slot(*condition)) return std::exchange(condition, std::nullopt);
+  const auto may_wait = [&](Expr part) {
+    bind_names(part, scope, supplied);
+    return !is_safe_condition(part, known) && !any_expr(part, varies_by_call);
+  };
   std::vector<Expr> plain, others;
-  for (const Expr* part : split_conjuncts(*condition)) (reads_slot(*part) ? others : plain).push_back(*part);
-  if (plain.empty()) return std::nullopt;
-  if (others.empty()) return std::exchange(condition, std::nullopt);
+  for (const Expr* part : split_conjuncts(*condition)) {
+    const bool has_slot = reads_slot(*part), waits = !has_slot && may_wait(*part);
+    if (has_slot || waits) others.push_back(*part);
+    if (!has_slot) plain.push_back(waits ? AllOfExpr{{*part}, /*is_attempt=*/true} : *part);
+  }
   condition = conjoin(std::move(others));
-  return conjoin(std::move(plain));
+  return plain.empty() ? std::nullopt : std::optional(conjoin(std::move(plain)));
 }
 
 }  // namespace vorlane

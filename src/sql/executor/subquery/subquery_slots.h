@@ -13,6 +13,7 @@
 #include "sql/executor/subquery/outer_references.h"
 #include "sql/executor/subquery/outer_row.h"
 #include "sql/executor/subquery/subquery_plan.h"
+#include "sql/planner/known_column.h"
 #include "sql/planner/lasts.h"
 
 namespace vorlane {
@@ -121,7 +122,9 @@ Expr evaluate_subqueries(const QueryContext& queries, Expr expr);
 bool reads_slot(const Expr& expr);
 
 // Takes out of a condition those of its parts, joined by AND, that read no slot. They can be tested first, so
-// that subqueries run only for the rows that pass.
-std::optional<Expr> take_plain_conditions(std::optional<Expr>& condition);
+// that subqueries run only for the rows that pass. One that may fail stays as well, and is only tried first: a
+// subquery may leave out the row.
+std::optional<Expr> take_plain_conditions(std::optional<Expr>& condition, const ColumnScope& scope,
+                                          std::span<const KnownColumn> known, SuppliedRows supplied);
 
 }  // namespace vorlane

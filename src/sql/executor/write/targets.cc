@@ -15,6 +15,8 @@
 #include "sql/executor/scan/scan_table.h"
 #include "sql/executor/select/source_name.h"
 #include "sql/executor/subquery/subquery_slots.h"
+#include "sql/planner/safe_condition.h"
+#include "sql/planner/table_columns.h"
 #include "sql/schema/table_scope.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/value/sql_error.h"
@@ -118,7 +120,7 @@ void TargetSearch::scan_with_subqueries(const QueryContext& queries, Columns col
   SubquerySlots slots(queries, outer);
   std::optional<Expr> condition = where_;
   slots.prepare_where(*condition, table_);
-  const auto plain = take_plain_conditions(condition);
+  const auto plain = take_plain_conditions(condition, table_scope(table_), known_columns(table_), supplied_);
   const std::vector<uint32_t> read_by_slots = slot_columns(slots.share());
   std::vector<ColumnPosition> tested(read_by_slots.begin(), read_by_slots.end());
   if (condition) std::ranges::copy(expr_column_positions(*condition, table_), std::back_inserter(tested));
@@ -132,7 +134,8 @@ void TargetSearch::scan_with_subqueries(const QueryContext& queries, Columns col
   if (!condition) return TableScan(queries.txn, read, queries.context).hand_to(sink);
 
   const RowEvaluator evaluate{queries.context, table_scope(table_), &slots};
-  const Expr bound = evaluate.bind(*std::move(condition));
+  const Expr bound =
+      with_safe_parts_first(evaluate.bind(*std::move(condition)), known_columns(table_), queries.context);
   BatchFilter filter(bound, evaluate);
   const LateColumns late(queries.txn, read, where, tested, queries.context);
   const BatchSink whole = [&](Batch& batch) { return late.pass(batch, sink); };
