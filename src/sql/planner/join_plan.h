@@ -47,9 +47,10 @@ struct JoinCondition {
   // A comparison in a LEFT JOIN of which only the rows without a partner are wanted. Of the right rows that
   // meet all else, those with the least and the greatest value tell whether a row has one.
   bool ends_tell = false;
-  bool is_attempt = false;  // it may fail, and is tested again behind the joins
+  bool is_attempt = false;   // it may fail, and is tested again behind the joins
+  bool may_give_up = false;  // see AllOfExpr
 
-  Expr as_tested() const { return is_attempt ? AllOfExpr{{expr}, /*is_attempt=*/true} : expr; }
+  Expr as_tested() const { return is_attempt ? AllOfExpr{{expr}, /*is_attempt=*/true, may_give_up} : expr; }
 };
 
 // How the items of FROM are read and joined, so that no more is read and joined than the block needs. A

@@ -1,8 +1,8 @@
 #include "sql/planner/move_conditions.h"
 
 #include <algorithm>
-#include <span>
 #include <iterator>
+#include <span>
 #include <utility>
 
 #include "sql/eval/bind_names.h"
@@ -51,15 +51,27 @@ void add_common_equalities(const JoinDraft& draft, const Expr& condition, std::v
     draft.find_sources(parts.emplace_back(JoinCondition{.expr = *equality, .is_safe = true}), draft.scope);
 }
 
+// Whether a join may fail for each row that comes to it, though others are to leave that out.
+bool fails_for_unwanted_rows(const JoinDraft& draft) {
+  for (uint32_t join = 1; join < draft.count(); ++join)
+    if (draft.is_lateral(join) ||
+        (!is_inner(draft.type_of(join)) && !draft.plan.sources[join].has_safe_conditions()))
+      return true;
+  return false;
+}
+
 // A condition that may fail is tested behind the joins, and tried before them. Its part that cannot fail is
 // tested there, too: keys and indexes know it.
 std::vector<JoinCondition> find_early_parts(const JoinDraft& draft,
                                             const std::vector<JoinCondition>& conditions) {
   std::vector<JoinCondition> parts;
+  const bool may_give_up = !fails_for_unwanted_rows(draft);
   const auto add = [&](Expr expr, bool is_attempt) {
-    draft.find_sources(
-        parts.emplace_back(JoinCondition{.expr = std::move(expr), .is_safe = true, .is_attempt = is_attempt}),
-        draft.scope);
+    draft.find_sources(parts.emplace_back(JoinCondition{.expr = std::move(expr),
+                                                        .is_safe = true,
+                                                        .is_attempt = is_attempt,
+                                                        .may_give_up = is_attempt && may_give_up}),
+                       draft.scope);
   };
   for (const JoinCondition& condition : conditions) {
     if (condition.is_safe && !condition.is_attempt) add_common_equalities(draft, condition.expr, parts);

@@ -237,6 +237,8 @@ struct QuantifiedExpr {
 struct AllOfExpr {
   std::vector<Expr> conditions;
   bool is_attempt = false;
+  bool may_give_up =
+      false;  // an attempt that mostly fails: nothing that may fail comes before the later test
   bool operator==(const AllOfExpr&) const = default;
 };
 

@@ -468,7 +468,8 @@ class Case final : public BatchExpr {
 
 class AllOf final : public BatchExpr {
  public:
-  AllOf(const AllOfExpr& expr, const RowEvaluator& evaluate) : is_attempt_(expr.is_attempt) {
+  AllOf(const AllOfExpr& expr, const RowEvaluator& evaluate)
+      : is_attempt_(expr.is_attempt), may_give_up_(expr.may_give_up) {
     for (const Expr& condition : expr.conditions) conditions_.push_back(make_batch_expr(condition, evaluate));
   }
 
@@ -508,7 +509,7 @@ class AllOf final : public BatchExpr {
 
  private:
   // A failure takes as long as some hundred rows, and leaves out none.
-  bool gives_up() const noexcept { return is_attempt_ && failures_ > std::max<uint64_t>(200, tried_ / 8); }
+  bool gives_up() const noexcept { return may_give_up_ && failures_ > std::max<uint64_t>(200, tried_ / 8); }
 
   // Also where the condition fails.
   bool keeps(BatchExpr& condition, const Batch& batch, uint16_t place) {
@@ -533,7 +534,7 @@ class AllOf final : public BatchExpr {
     return pieces_.join(places);
   }
 
-  const bool is_attempt_;
+  const bool is_attempt_, may_give_up_;
   std::vector<Node> conditions_;
   uint64_t tried_ = 0, failures_ = 0;
   std::exception_ptr failure_;  // the last one

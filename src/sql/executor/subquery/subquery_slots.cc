@@ -309,7 +309,8 @@ std::optional<Expr> take_plain_conditions(std::optional<Expr>& condition, const 
   for (const Expr* part : split_conjuncts(*condition)) {
     const bool has_slot = reads_slot(*part), waits = !has_slot && may_wait(*part);
     if (has_slot || waits) others.push_back(*part);
-    if (!has_slot) plain.push_back(waits ? AllOfExpr{{*part}, /*is_attempt=*/true} : *part);
+    if (!has_slot)
+      plain.push_back(waits ? AllOfExpr{{*part}, /*is_attempt=*/true, /*may_give_up=*/true} : *part);
   }
   condition = conjoin(std::move(others));
   return plain.empty() ? std::nullopt : std::optional(conjoin(std::move(plain)));
