@@ -73,6 +73,7 @@ std::vector<JoinCondition> find_early_parts(const JoinDraft& draft,
                                                         .may_give_up = is_attempt && may_give_up}),
                        draft.scope);
   };
+  const auto is_made = [&](uint32_t source) { return draft.plan.sources[source].kind == JoinItem::Made; };
   for (const JoinCondition& condition : conditions) {
     if (condition.is_safe && !condition.is_attempt) add_common_equalities(draft, condition.expr, parts);
     if (condition.is_safe || !is_known(draft, condition)) continue;
@@ -80,7 +81,9 @@ std::vector<JoinCondition> find_early_parts(const JoinDraft& draft,
       add_common_equalities(draft, *part, parts);
       add(*std::move(part), /*is_attempt=*/false);
     }
-    if (!any_expr(condition.expr, varies_by_call)) add(condition.expr, /*is_attempt=*/true);
+    // What is made hears of a search by itself (`note_search`). To try it on all rows takes long.
+    const bool is_heard = has_search(condition.expr) && std::ranges::any_of(condition.sources, is_made);
+    if (!is_heard && !any_expr(condition.expr, varies_by_call)) add(condition.expr, /*is_attempt=*/true);
   }
   return parts;
 }

@@ -306,13 +306,17 @@ class JoinedSubqueryBlock final : public RowStream {
  public:
   JoinedSubqueryBlock(const QueryContext& queries, const SelectStmt& written, const SelectStmt& joined,
                       std::shared_ptr<const JoinPlan> plan)
-      : queries_(queries), written_(queries, written, {}, std::move(plan)), joined_(joined) {
+      : queries_(queries),
+        has_keys_(!plan->links.empty()),
+        written_(queries, written, {}, std::move(plan)),
+        joined_(joined) {
     columns = written_.columns;
   }
 
   void hand_to(const BatchSink& sink) override {
     auto way = Way::Long;
-    for (uint64_t most_work = std::max(kLeastTurn, 4 * count_entries()); way == Way::Long; most_work *= 8) {
+    const uint64_t entries = count_entries() * (has_keys_ ? 4 : 1);
+    for (uint64_t most_work = std::max(kLeastTurn, entries); way == Way::Long; most_work *= 8) {
       way = hand_written_to(sink, most_work);
       if (way == Way::Long) way = hand_joined_to(sink, kWorkToAsk * most_work);
     }
@@ -369,6 +373,7 @@ class JoinedSubqueryBlock final : public RowStream {
   bool reopen_sources() override { return written_.reopen(); }
 
   const QueryContext& queries_;
+  const bool has_keys_;  // which may leave few pairs to try
   JoinBlock written_;
   const SelectStmt& joined_;
   WantedOutput wanted_;
