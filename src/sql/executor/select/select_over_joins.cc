@@ -266,8 +266,8 @@ class JoinBlock final : public RowStream {
   }
 
   const std::vector<SourceColumn>& prepare_subqueries() {
-    const auto prepared =
-        std::make_shared<const PreparedSelect>(queries_, behind_join(*select_, *join_plan_), join_plan_->scope);
+    const auto prepared = std::make_shared<const PreparedSelect>(queries_, behind_join(*select_, *join_plan_),
+                                                                 join_plan_->scope);
     limit_to(prepared->lasts);
     block_.emplace(queries_, prepared, join_plan_->columns, join_plan_->scope);
     if (queries_.txn.limits.budget == nullptr) filter_.emplace(*prepared, *join_plan_, *block_);

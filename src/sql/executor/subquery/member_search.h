@@ -67,8 +67,8 @@ std::optional<SearchedIn> find_member_search(const QueryContext& queries, const 
 // For how many rows all of them save work.
 uint64_t count_cheap_rows(const std::vector<SearchedIn>& searched);
 
-// Whether searches may stay in the WHERE: it fails for the same rows as with sets in their place. Those stay in
-// `searched` in whose place sets may still be wanted.
+// Whether searches may stay in the WHERE: it fails for the same rows as with sets in their place. Those stay
+// in `searched` in whose place sets may still be wanted.
 bool may_search(const QueryContext& queries, std::vector<SearchedIn>& searched, const AskingRows& asking);
 
 // Makes the sets, and puts them back in the place of the searches.

@@ -122,8 +122,8 @@ Expr evaluate_subqueries(const QueryContext& queries, Expr expr);
 bool reads_slot(const Expr& expr);
 
 // Takes out of a condition those of its parts, joined by AND, that read no slot. They can be tested first, so
-// that subqueries run only for the rows that pass. One that may fail stays as well, and is only tried first: a
-// subquery may leave out the row.
+// that subqueries run only for the rows that pass. One that may fail stays as well, and is only tried first:
+// a subquery may leave out the row.
 std::optional<Expr> take_plain_conditions(std::optional<Expr>& condition, const ColumnScope& scope,
                                           std::span<const KnownColumn> known, SuppliedRows supplied);
 
