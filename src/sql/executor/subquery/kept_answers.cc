@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <iterator>
+#include <numeric>
 #include <string>
 #include <utility>
 
@@ -15,6 +16,7 @@
 #include "sql/executor/select/plain_filter.h"
 #include "sql/executor/subquery/outer_keys.h"
 #include "sql/executor/subquery/prepared_select.h"
+#include "sql/executor/subquery/tied_sources.h"
 #include "sql/planner/block_plan.h"
 #include "sql/planner/column_condition.h"
 #include "sql/planner/costs.h"
@@ -79,6 +81,27 @@ bool have_ends(ValueTag values, ValueTag others) noexcept {
   return (values == ValueTag::Text && others == ValueTag::Text) || JoinRanges::share_order(values, others);
 }
 
+// How many rows the answers take where only the runs tie sources together: all pairs of these. 0 where each
+// run compares what is tied together. Of what is no table, nobody knows the rows.
+double count_untied_pairs(const QueryContext& queries, const SelectStmt& source,
+                          const std::vector<Expr>& compared) {
+  const auto ties = TiedSources::find(source);
+  if (!ties) return 0;
+  std::vector<double> rows(source.joins.size() + 1);  // by group; 0: no run compares it
+  for (const Expr& condition : compared)
+    if (const auto read = TiedSources::read_by(condition, source, rows.size()))
+      for (const size_t number : *read) rows[ties->group_of(number)] = 1;
+  if (std::ranges::count(rows, 1) < 2) return 0;
+  for (size_t number = 0; number < rows.size(); ++number) {
+    const auto item = find_joined_table(queries, source, from_item(source, number));
+    double& of_group = rows[ties->group_of(number)];
+    if (item && of_group > 0)
+      of_group = std::max(of_group, double(queries.txn.open_tree(item->table->name).entries));
+  }
+  return std::accumulate(rows.begin(), rows.end(), 1.0,
+                         [](double pairs, double count) { return pairs * std::max(count, 1.0); });
+}
+
 // Whether a run neither sorts nor cuts its rows, nor groups them but as one.
 bool needs_rows_only(const SelectStmt& block, const Expr* node, bool makes_one_row) {
   if (!keeps_first_row(block)) return false;
@@ -118,6 +141,7 @@ std::unique_ptr<KeptAnswers> KeptAnswers::plan(const QueryContext& queries, cons
   if (compared.empty() || !std::ranges::all_of(compared, is_equality) || any_expr(source, is_outer_value))
     return nullptr;
 
+  const double pairs = source.joins.empty() ? 0 : count_untied_pairs(queries, source, compared);
   SelectStmt answer{.columns = block.columns, .distinct = block.distinct};
   if (sorts_joined) {
     answer.order_by = block.order_by;
@@ -146,8 +170,10 @@ std::unique_ptr<KeptAnswers> KeptAnswers::plan(const QueryContext& queries, cons
     answer.columns = {{SelectColumn::Expression, function("MIN", {value})},
                       {SelectColumn::Expression, function("MAX", {value})}};
   }
-  return std::unique_ptr<KeptAnswers>(new KeptAnswers(queries, std::move(source), std::move(answer),
-                                                      std::move(compared), bound, node == nullptr));
+  auto answers = std::unique_ptr<KeptAnswers>(new KeptAnswers(queries, std::move(source), std::move(answer),
+                                                              std::move(compared), bound, node == nullptr));
+  answers->next_try_ = static_cast<uint64_t>(std::min(pairs, 1e18));
+  return answers;
 }
 
 KeptAnswers::KeptAnswers(const QueryContext& queries, SelectStmt source, SelectStmt answer,
