@@ -4,7 +4,6 @@
 #include <cmath>
 #include <iterator>
 #include <numeric>
-#include <string>
 #include <utility>
 
 #include "base/eager.h"
@@ -14,6 +13,7 @@
 #include "sql/executor/select/block.h"
 #include "sql/executor/select/execute_select.h"
 #include "sql/executor/select/plain_filter.h"
+#include "sql/executor/subquery/joined_rows.h"
 #include "sql/executor/subquery/outer_keys.h"
 #include "sql/executor/subquery/prepared_select.h"
 #include "sql/executor/subquery/tied_sources.h"
@@ -39,26 +39,6 @@ constexpr uint64_t kReadsPerSortedRow = 16, kBytesPerSortedRow = 128;
 
 // Joined rows that come in another order are held until all of them are there: some 80 MB.
 constexpr uint64_t kMostHeldPairs = 1 << 21;
-
-// Takes the parts that read values around the subquery out of a condition.
-void take_compared(std::optional<Expr>& condition, std::vector<Expr>& compared) {
-  if (!any_expr(condition, is_outer_value)) return;
-  std::vector<Expr> steady;
-  for (const Expr* part : split_conjuncts(*condition))
-    (any_expr(*part, is_outer_value) ? compared : steady).push_back(*part);
-  condition = steady.empty() ? std::nullopt : std::optional(conjoin(std::move(steady)));
-}
-
-// What a join asks of pairs can be asked of the joined rows, if no later one adds rows without a partner.
-void take_compared_of_joins(std::vector<JoinClause>& joins, std::vector<Expr>& compared) {
-  const auto adds_rows = [](const JoinClause& join) { return !passes_left_rows(join.join_type); };
-  if (std::ranges::any_of(joins, adds_rows)) return;
-  for (JoinClause& join : joins) {
-    if (!is_inner(join.join_type) || !any_expr(join.on_clause, is_outer_value)) continue;
-    take_compared(join.on_clause, compared);
-    if (!join.on_clause) join.join_type = JoinType::Cross;
-  }
-}
 
 bool is_equality(const Expr& condition) {
   const auto* comparison = condition.as<BinaryExpr>();
@@ -111,17 +91,6 @@ bool needs_rows_only(const SelectStmt& block, const Expr* node, bool makes_one_r
          block.limit->as<LiteralExpr>()->value.as_integer() >= 2;
 }
 
-// Puts names of its own in the place of those in an expression, and what they mean among the source's
-// columns.
-void name_columns(Expr& expr, SelectStmt& source) {
-  if (!is_name(expr)) return for_each_child(expr, [&](Expr& child) { name_columns(child, source); });
-  const auto known = std::ranges::find(source.columns, expr, &SelectColumn::expr);
-  const std::string name = "c" + std::to_string(known - source.columns.begin());
-  if (known == source.columns.end())
-    source.columns.push_back({SelectColumn::Expression, std::exchange(expr, Expr()), name});
-  expr = ColumnExpr{name};
-}
-
 }  // namespace
 
 std::unique_ptr<KeptAnswers> KeptAnswers::plan(const QueryContext& queries, const SelectStmt& block,
@@ -134,9 +103,7 @@ std::unique_ptr<KeptAnswers> KeptAnswers::plan(const QueryContext& queries, cons
     return nullptr;
 
   SelectStmt source{.from = block.from, .joins = block.joins, .where_clause = block.where_clause};
-  std::vector<Expr> compared;
-  take_compared(source.where_clause, compared);
-  take_compared_of_joins(source.joins, compared);
+  std::vector<Expr> compared = take_compared(source);
   const std::optional<BinOp> bound = exists ? take_bound(compared) : std::nullopt;
   if (compared.empty() || !std::ranges::all_of(compared, is_equality) || any_expr(source, is_outer_value))
     return nullptr;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <optional>
 #include <span>
@@ -22,6 +23,7 @@ class TiedSources {
   // A group has the number of one of its sources.
   size_t group_of(size_t source) const { return groups_[source]; }
   std::span<const size_t> groups() const noexcept { return groups_; }
+  bool are_one_group() const { return std::ranges::count(groups_, groups_.front()) == std::ssize(groups_); }
 
   // The sources that a condition reads of the first ones. Nothing: that is not clear.
   static std::optional<std::vector<size_t>> read_by(const Expr& condition, const SelectStmt& block,
