@@ -7,9 +7,12 @@ know few rows, views and triggers.
 The statements are pages, joins, searches, groups and changes. They say the same in various words, as `a IN (b, c)` for
 `a = b OR a = c`. Half of the joins, and of the views that join, have their tables in any order: with commas or CROSS
 JOIN, with LEFT JOINs between, and with conditions in WHERE or at a later ON than that of their table.
+
+A condition compares a column, or what people work out of it as its year, with a value, another column or today. It may
+stand wherever one can: in WHERE, in ON, in views, and in subqueries, where it may read the row around them.
 """
 
-import collections, itertools, re
+import collections, datetime, itertools, re
 
 # Tables with their columns. What is called like a table refers to it, and so does `creator:staff`. Without an id, all
 # references are the key.
@@ -26,7 +29,8 @@ club id name city, game id home:club away:club day state, device id club name, e
 """
 
 # Types of columns, and what row `i` has there. `h` is a number below a million that looks random.
-DAY = "MAKE_DATE(2020 + {0} / 336, 1 + {0} / 28 % 12, 1 + {0} % 28)"
+YEAR = datetime.date.today().year - 4  # the first of six, so that most days are over
+DAY = f"MAKE_DATE({YEAR} + {{0}} / 336, 1 + {{0}} / 28 % 12, 1 + {{0}} % 28)"
 WORDS = " || ' w' || ".join(f"(h % {count})" for count in (9, 101, 1009, 9001))
 DATA = """'{"name": "name ' || i || '", "kind": "kind ' || (h % 8) || '", "amount": ' || (h % 12) || '}'"""
 COLUMNS = {
@@ -46,6 +50,7 @@ COLUMNS = {
     "born": ("DATE", DAY.format("(h % 2000)")),
     "day": ("DATE", DAY.format("(i * 2000 / ROWS)")),
     "closed": ("DATE", f"CASE WHEN h % 9 > 0 THEN {DAY.format('(i * 2000 / ROWS)')} END"),
+    "at": ("TIMESTAMP", f"DATETIME({DAY.format('(i * 2000 / ROWS)')} || ' ' || (10 + h % 9) || ':30:00')"),
     "due": ("DATE", f"CASE WHEN h % 50 = 0 THEN {DAY.format('(h % 2000)')} END"),
     "gone": ("BOOLEAN", "h % 10 = 0"),
     "done": ("BOOLEAN", "h % 3 > 0"),
@@ -55,16 +60,22 @@ COLUMNS = {
 KEYS = {"INTEGER": "{}", "TEXT": "'id ' || ({} * 7919 % 1000003)"}
 
 # How conditions, orders and indexes read some columns. The last word in small letters tells which values they have.
+DATES = ["EXTRACT(YEAR FROM {})", "STRFTIME('%Y-%m', {})", "DATE_TRUNC('month', {})"]
 READINGS = {
     "name": ["{}", "{}", "{}", "LOWER({})", "{} COLLATE NOCASE"],
     "email": ["LOWER({})", "{} COLLATE NOCASE"],
-    "day": ["{}"] * 9 + ["STRFTIME('%Y-%m', {})"],
+    "day": ["{}"] * 9 + DATES,
+    "born": ["{}", *DATES],
+    "at": ["{}", "CAST({} AS DATE)", "CAST({} AS DATE)", *DATES[:2]],
     "data": ["({} ->> 'name')", "({} ->> 'kind')", "CAST({} ->> 'amount' AS INTEGER)"],
 }
 
 # What an application says of a table again and again: in conditions, in views, and in indexes of few rows.
 HABITS = {"tenant": "{} = 0", "state": "{} = 'state 1'", "due": "{} IS NOT NULL", "closed": "{} IS NULL"}
 HABITS |= {"gone": "NOT {}", "done": "{}"}
+
+# What stands for a date or time that hangs on today.
+CLOCK = {"DATE": ["CURRENT_DATE", "CURRENT_DATE - 30"], "TIMESTAMP": ["NOW()", "NOW() - INTERVAL '30 days'"]}
 
 # Other words for `=`.
 EQUALITIES = ["{1} = {0}", "{0} IN ({1})", "{0} IS NOT DISTINCT FROM {1}", "NOT {0} <> {1}", "{0} BETWEEN {1} AND {1}"]
@@ -101,7 +112,7 @@ class Writer:
 
     def __init__(self, rng):
         specs = [spec.split() for spec in rng.choice(SCHEMAS.strip().splitlines()).split(",")]
-        most = rng.choice([20_000, 60_000, 200_000])
+        most = rng.choice([8_000] * 4 + [20_000] * 3 + [60_000] * 2 + [200_000])
         self.rng, self.aliases, self.views = rng, 0, collections.defaultdict(list)
         has_words = any("body" in spec for spec in specs)  # SQLite finds these by numbers
         self.key_type = "TEXT" if rng.random() < 0.15 and not has_words else "INTEGER"
@@ -119,11 +130,17 @@ class Writer:
                 columns.append("letter")
         common = rng.choice([[], ["kind"], ["tenant"]])
         for columns in self.tables.values():
-            more = rng.choice([[], [], [], ["email"], ["state"], ["due"], ["data"]]) if "id" in columns else []
-            columns += [column for column in common + more if column not in columns]
+            more = rng.sample(["email", "state", "due", "data", "at", "born", "price"], rng.choice([0, 1, 1, 2, 3]))
+            columns += [column for column in common + more * ("id" in columns) if column not in columns]
 
     def type_of(self, text):
         return COLUMNS.get(kind_of(text), [self.key_type])[0].split()[0]
+
+    def siblings(self, table):
+        """To what refers to the same as its rows."""
+        others = [(key, other, parent) for other, its in self.parents.items() for key, parent in its.items()]
+        return [Link(column, other, key) for column, mine in self.parents[table].items()
+                for key, other, parent in others if parent == mine]  # fmt: skip
 
     def links(self, table):
         """To what it refers, to what refers to it, and to pairs without an id that refer to the same."""
@@ -131,8 +148,7 @@ class Writer:
         for other, parents in self.parents.items():
             links += [Link("id", other, key) for key, parent in parents.items() if parent == table]
             if other != table and not ("id" in self.tables[table] and "id" in self.tables[other]):
-                both = itertools.product(self.parents[table].items(), parents.items())
-                links += [Link(column, other, key) for (column, its), (key, parent) in both if its == parent]
+                links += [link for link in self.siblings(table) if link.other == other]
         return links
 
     def children(self, table):
@@ -175,7 +191,8 @@ class Writer:
                 if "price" in self.tables[parent] and "amount" in self.tables[child]:
                     total = f"(SELECT SUM(amount) FROM {child} WHERE {key} = NEW.{key})"
                     change = f"SET price = {rng.choice(['price + NEW.amount', total])} WHERE id = NEW.{key}"
-                    yield f"CREATE TRIGGER add_{child} AFTER INSERT ON {child} BEGIN UPDATE {parent} {change}; END"
+                    name = f"add_{child}_{key}"
+                    yield f"CREATE TRIGGER {name} AFTER INSERT ON {child} BEGIN UPDATE {parent} {change}; END"
 
     def insert(self, table):
         """Some parents have far more children than others. One value may have a third of all rows, or nearly all."""
@@ -223,6 +240,7 @@ class Writer:
             views[f"{table}_sums"] = [*own, f"{value} AS {child}_{name}"], source
         for habit in self.habits(columns):
             views[f"{table}_{kind_of(habit)}"] = columns, f"{table} WHERE {habit}"
+        views[f"{table}_some"] = columns, f"{text} WHERE {self.condition([Source(main, table, columns)])}"
         for name, (items, source) in views.items():
             query, names = f"SELECT {', '.join(items)} FROM {source}", [item.split()[-1] for item in items]
             self.views[table] += [(name, names)] * 2 + [(f"({query})", names)] * (" JOIN " in source)
@@ -240,21 +258,32 @@ class Writer:
         text, inner = self.source(link.other)
         return text, inner, f"{inner.name}.{link.key}", f"{source.name}.{link.column}"
 
-    def detail(self, source):
-        """What a list tells of the children of each row: how many there are, the greatest value, or something of the
-        newest one or of what that belongs to, as the name of its state. Gives a name for it, too."""
-        rng, (text, inner, left, right) = self.rng, self.tie(source, self.rng.choice(self.children(source.table)))
-        newest = ", ".join(f"{inner.name}.{key} DESC" for key in self.keys(inner.table))
-        parents = [Link(column, other, "id") for column, other in self.parents[inner.table].items()]
+    def about(self, source, link):
+        """For a subquery about each row of the source: what stands in FROM, the scope, and what WHERE says. What the
+        rows belong to may be joined, and also what the row around them belongs to."""
+        rng, (text, inner, *pair) = self.rng, self.tie(source, link)
+        known, scope, ties = rng.choice([inner, inner, source]), [inner], [self.equal(*pair)]
+        parents = [Link(column, other, "id") for column, other in self.parents[known.table].items()]
+        if parents and rng.random() < 0.5:
+            more, other, *pair = self.tie(known, rng.choice(parents))
+            tie = self.equal(*pair)
+            text, ties = rng.choice([(f"{text} JOIN {more} ON {tie}", ties), (f"{text}, {more}", [*ties, tie])])
+            scope.append(other)
         if rng.random() < 0.5:
-            parent, inner, *pair = self.tie(inner, rng.choice(parents))
-            text += f" JOIN {parent} ON {' = '.join(pair)}"
-        column = rng.choice([column for column in inner.columns if column not in ("body", "letter", "data")])
-        value = f"{inner.name}.{column}"
+            ties.append(self.condition([*scope, source], 0))
+        return text, scope, ties
+
+    def detail(self, source):
+        """What a list tells of the rows that belong to each row: how many there are, the greatest value, or something
+        of the newest one or of what that belongs to, as the name of its state. Gives a name for it, too."""
+        rng, (text, scope, ties) = self.rng, self.about(source, self.rng.choice(self.links(source.table)))
+        newest = ", ".join(f"{scope[0].name}.{key} DESC" for key in self.keys(scope[0].table))
+        column = rng.choice([column for column in scope[-1].columns if column not in ("body", "letter", "data")])
+        value = f"{scope[-1].name}.{column}"
         name, what, end = rng.choice([
             ("amount", "COUNT(*)", ""), (column, f"MAX({value})", ""), (column, value, f" ORDER BY {newest} LIMIT 1")
         ])  # fmt: skip
-        return name, f"(SELECT {what} FROM {text} WHERE {left} = {right}{end})"
+        return name, f"(SELECT {what} FROM {text} WHERE {' AND '.join(ties)}{end})"
 
     def equal(self, left, right):
         """That both are the same, in any words. Of two references to one table, either may be meant."""
@@ -274,13 +303,15 @@ class Writer:
         scope, used, joins = [source], set(), [Join("JOIN", text, source.name, "")]
         for _ in range(rng.randint(0, most)):
             known = rng.choice(scope)
-            if links := [link for link in self.links(known.table) if (known.name, link.column) not in used]:
+            links = rng.choice([self.links] * 5 + [self.siblings])(known.table)
+            if links := [link for link in links if (known.name, link.column) not in used]:
                 link = rng.choice(links)
                 text, source, *first = self.tie(known, link)
                 used |= {(known.name, link.column), (source.name, link.key)}
                 more = [pair for other in scope for pair in self.more_links(source, other) if pair != first]
                 pairs = [first] + [pair for pair in more if rng.random() < 0.3]
-                tie = " AND ".join(self.equal(*pair) for pair in pairs)
+                more = [self.condition([source, known], 0)] if rng.random() < 0.15 else []
+                tie = " AND ".join([*(self.equal(*pair) for pair in pairs), *more])
                 joins.append(Join(rng.choice(["JOIN", "JOIN", "LEFT JOIN"]), text, source.name, tie))
                 scope.append(source)
         text, ties = self.write_joins(joins)
@@ -291,8 +322,7 @@ class Writer:
         what ties it. The others stand in any order, and what ties them at any ON that may hold it, or in WHERE."""
         rng, text, waiting, share = self.rng, "", [*joins], 1
         cross, ties = rng.choice([", ", " CROSS JOIN "]), [join.tie for join in joins[1:] if join.how == "JOIN"]
-        may_fail = any(" + 0" in join.tie for join in joins)  # then the engine keeps the order
-        if rng.random() < 0.5 and not may_fail:
+        if rng.random() < 0.5:
             waiting, share = rng.sample(joins, len(joins)), rng.choice([0, 0.5, 1])
         while waiting:
             join = next(join for join in waiting if not any(waits_for(join, other) for other in waiting))
@@ -311,40 +341,70 @@ class Writer:
         return [[f"{source.name}.{column}", f"{other.name}.{key}"] for column, key in links]
 
     def value(self, name):
-        """One that the column may have."""
+        """One that the column, or what is worked out of it, may have."""
         number, kind = self.rng.choice([1, 7, self.rng.randrange(200), self.rng.randrange(20_000)]), kind_of(name)
-        if self.type_of(name) == "DATE":
-            return f"'{2020 + number % 6}-{1 + number % 12:02}-{1 + number % 28:02}'"
+        if clock := CLOCK.get(self.type_of(name)):
+            if self.rng.random() < 0.3:
+                return re.sub(rf"[\w.]*\b{kind}\b", self.rng.choice(clock), name)
+            year, month, day = YEAR + number % 6, f"{1 + number % 12:02}", f"{1 + number % 28:02}"
+            forms = {"YEAR": f"{year}", "%Y-%m": f"'{year}-{month}'", "'month'": f"'{year}-{month}-01'"}
+            return next((value for word, value in forms.items() if word in name), f"'{year}-{month}-{day}'")
         if kind not in COLUMNS:
             return f"'id {number * 7919 % 1000003}'" if self.key_type == "TEXT" else str(number)
         number %= {"city": 50, "kind": 8, "amount": 12, "price": 5000, "state": 5, "tenant": 7}.get(kind, 20_000)
         return self.rng.choice([f"'{kind} {number}'"] * 9 + ["''"]) if self.type_of(name) == "TEXT" else str(number)
 
-    def condition(self, source, depth=1):
-        rng, column = self.rng, self.rng.choice(source.columns)
+    def comparison(self, column, scope):
+        """With another column, or of what is worked out of both in the same way. Nothing if there is none."""
+        rng, type = self.rng, self.type_of(column)
+        others = [f"{source.name}.{name}" for source in scope for name in source.columns if kind_of(name) in COLUMNS]
+        others = [other for other in others if other != column and self.type_of(other) == type]
+        if type in ("TEXT", "JSONB"):
+            others = [other for other in others if kind_of(other) == kind_of(column)]
+        if kind_of(column) not in COLUMNS or not others:
+            return ""
+        other, last, number = rng.choice(others), rng.choice(others), rng.choice([1, 7, 30])
+        left, right, end = map(rng.choice(READINGS.get(kind_of(column), ["{}"])).format, (column, other, last))
+        forms = [self.equal(left, right), f"{left} > {right}", f"{left} BETWEEN {right} AND {end}"]
+        if type in ("INTEGER", "DATE"):
+            forms += [f"{column} - {other} > {number}", f"{column} = {other} + {number}"]
+        return rng.choice(forms)
+
+    def search(self, source):
+        """Asks for rows that belong to one of the source, or whether there is one of each kind."""
+        rng, negation = self.rng, self.rng.choice(["", "", "NOT "])
+        link = rng.choice(self.links(source.table))
+        text, (inner, *_), ties = self.about(source, link)
+        where, more = " AND ".join(ties), " WHERE " * bool(ties[1:]) + " AND ".join(ties[1:])
+        column = rng.choice([name for name in inner.columns if name in ("kind", "tenant", "day")] or [link.key])
+        groups = f"(SELECT {column} FROM {link.other} GROUP BY {column}) one"
+        exists = f"{negation}EXISTS (SELECT 1 FROM {text} WHERE {where})"
+        forms = [exists] * 4 + [f"(SELECT COUNT(*) FROM {text} WHERE {where}) > {rng.choice([0, 2, 5])}"] * 3
+        forms += [f"{source.name}.{link.column} {negation}IN (SELECT {inner.name}.{link.key} FROM {text}{more})"] * 4
+        forms += [f"{negation}EXISTS (SELECT 1 FROM {groups} WHERE {rng.choice(['', 'NOT '])}EXISTS"
+                  f" (SELECT 1 FROM {text} WHERE {where} AND {inner.name}.{column} = one.{column}))"]  # fmt: skip
+        return rng.choice(forms)
+
+    def condition(self, scope, depth=1):
+        """About one of the first two sources, and perhaps others."""
+        rng, source = self.rng, self.rng.choice(scope[:2])
+        column = rng.choice(source.columns)
         name = self.read(f"{source.name}.{column}")
         value, other = self.value(name), self.value(name)
         negation, form = rng.choice(["", "", "NOT "]), rng.random() if depth else 1
         if form < 0.35:
-            text, inner, left, right = self.tie(source, rng.choice(self.links(source.table)))
-            far = [link for link in self.links(inner.table) if link.key == "id" and link.other != source.table]
-            if far and rng.random() < 0.4:
-                parent, inner, *pair = self.tie(inner, rng.choice(far))
-                text += f" JOIN {parent} ON {self.equal(*pair)}"
-            more = rng.choice(["", f" AND {self.condition(inner, 0)}"])
-            return rng.choice([
-                f"{negation}EXISTS (SELECT 1 FROM {text} WHERE {self.equal(left, right)}{more})",
-                f"{right} {negation}IN (SELECT {left} FROM {text}{more.replace('AND', 'WHERE', 1)})",
-                f"(SELECT COUNT(*) FROM {text} WHERE {left} = {right}{more}) > {rng.choice([0, 2, 5])}",
-            ])  # fmt: skip
+            return self.search(source)
         if form < 0.45:
             last = f"{source.name}.{self.keys(source.table)[0]} < {self.value('id')}"
             next_page = f"({name} < {value} OR ({name} = {value} AND {last}))"
-            return rng.choice([f"({self.condition(source, 0)} OR {self.condition(source, 0)})", next_page])
+            return rng.choice([f"({self.condition(scope, 0)} OR {self.condition(scope, 0)})", next_page])
         if column == "body":
             return f"{name} @@ 'w{rng.randrange(rng.choice([9, 101, 1009, 9001]))}'"
+        if rng.random() < 0.3 and (comparison := self.comparison(f"{source.name}.{column}", scope)):
+            return comparison
         forms = [self.equal(name, value)] * 3 + [f"{name} IN ({value}, {other})", f"{name} BETWEEN {value} AND {other}"]
         forms += [f"{name} >= {value}", f"{name} < {value}", f"COALESCE({name}, {value}) = {value}"]
+        forms += [f"CASE WHEN {name} > {value} THEN {other} ELSE {name} END = {other}"]
         if self.type_of(name) == "TEXT":
             forms += [f"{name} LIKE {value[:-1]}%'", f"{name} LIKE '%{value[1:-1][-3:]}%'"] * 2
         forms += [f"{name} IS {negation}NULL"] * 5 * (column in ("closed", "due", "memo"))
@@ -358,7 +418,7 @@ class Writer:
         return self.rng.sample(texts, 1) if texts and self.rng.random() < 0.3 else []
 
     def where(self, scope, conditions=()):
-        chosen = [self.condition(self.rng.choice(scope[:2])) for _ in range(self.rng.choice([0, 0, 1, 1, 2]))]
+        chosen = [self.condition(scope) for _ in range(self.rng.choice([0, 0, 1, 1, 2]))]
         if self.rng.random() < 0.2:  # a search in two tables
             chosen = [f"({' OR '.join(chosen)})"] * bool(chosen)
         chosen = [*conditions, *(text for source in scope for text in self.usual(source)), *chosen]
@@ -368,7 +428,7 @@ class Writer:
         """A column or something that is computed, and the name by which ORDER BY may call it."""
         rng, column = self.rng, self.rng.choice(source.columns)
         name = self.read(f"{source.name}.{column}")
-        if self.children(source.table) and rng.random() < 0.15:
+        if rng.random() < 0.15:
             return "total", f"{self.detail(source)[1]} AS total"
         computed = {"INTEGER": f"{name} * 2", "TEXT": f"UPPER({name})"}.get(self.type_of(name), name)
         return column, f"{rng.choice([name] * 4 + [computed])} AS {column}"
@@ -420,31 +480,39 @@ class Writer:
         return f"SELECT COUNT(*) FROM {other} b JOIN {parent} p ON {tie} JOIN {table} a ON a.{group} = p.id{same}"
 
     def neighbours(self, table):
-        """The newest of each group, pairs in one table, running sums, and lists of two tables."""
+        """The newest of each group or until a day, pairs in one table, running sums, and lists of two tables."""
         rng, columns = self.rng, self.tables[table]
         if "id" not in columns or not self.parents[table]:
             return self.page(table)
         group, by = rng.choice([*self.parents[table]]), "day" if "day" in columns else "id"
         parent = self.parents[table][group]
-        mine = rng.choice([f"a.{group} = {self.value(group)}", self.condition(Source("a", table, columns))])
+        one = Source("a", table, columns)
+        mine = rng.choice([f"a.{group} = {self.value(group)}", self.condition([one])])
         a, same, end = f"FROM {table} a", f"b.{group} = a.{group}", f" ORDER BY a.{by} DESC, a.id DESC LIMIT 20"
         also, window = rng.choice(["", f" AND {mine}"]), f"PARTITION BY {group} ORDER BY {by} DESC, id DESC"
         other = rng.choice([name for name in self.tables if {"id", by} <= {*self.tables[name]}])
         both = f"SELECT id, {by} AS x FROM {table} UNION ALL SELECT id, {by} FROM {other}"
+        later = rng.choice([f"b.{by} > a.{by}", f"(b.{by} > a.{by} OR b.{by} = a.{by} AND b.id > a.id)"])
+        near = rng.choice([f"b.{by} = a.{by} AND b.id > a.id", self.condition([Source("b", table, columns), one], 0)])
+        # As the rate of a currency on the day of each booking.
+        links = [link for link in self.siblings(table) if link.column == group and by in self.tables[link.other]]
+        link = rng.choice(links)
+        last = f"SELECT MAX(c.{by}) FROM {link.other} c WHERE c.{link.key} = a.{group} AND c.{by} <= a.{by}"
         newest = f"a.id = (SELECT b.id FROM {table} b WHERE b.{group} = {{}} ORDER BY b.{by} DESC, b.id DESC LIMIT 1)"
         return rng.choice([
             f"SELECT a.id {a} WHERE {newest.format(f'a.{group}')}{also}{end}",
             f"SELECT p.id, a.id FROM {parent} p, {table} a WHERE {newest.format('p.id')}{also}{end}",
             f"SELECT a.id {a} WHERE a.{by} = (SELECT MAX(b.{by}) FROM {table} b WHERE {same}){also}{end}",
             f"SELECT a.id {a} WHERE a.id IN (SELECT MAX(id) FROM {table} GROUP BY {group}){also}{end}",
-            f"SELECT a.id {a} WHERE NOT EXISTS (SELECT 1 FROM {table} b WHERE {same} AND b.{by} > a.{by}){also}{end}",
-            f"SELECT a.id {a} LEFT JOIN {table} b ON {same} AND b.{by} > a.{by} WHERE b.id IS NULL{also}{end}",
+            f"SELECT a.id {a} WHERE NOT EXISTS (SELECT 1 FROM {table} b WHERE {same} AND {later}){also}{end}",
+            f"SELECT a.id {a} LEFT JOIN {table} b ON {same} AND {later} WHERE b.id IS NULL{also}{end}",
+            f"SELECT a.id, b.{by} {a} JOIN {link.other} b ON b.{link.key} = a.{group}"
+            f" WHERE b.{by} = ({last}){also}{end}",
             f"SELECT a.id {a} JOIN (SELECT {group}, MAX({by}) AS x FROM {table} GROUP BY {group}) b"
             f" ON {same} AND b.x = a.{by} WHERE {mine}{end}",
             f"SELECT id FROM (SELECT id, ROW_NUMBER() OVER ({window}) AS n FROM {table}) a WHERE n = 1"
             " ORDER BY id LIMIT 20",
-            f"SELECT a.id, b.id {a} JOIN {table} b ON {same} AND b.{by} = a.{by} AND b.id > a.id WHERE {mine}"
-            " ORDER BY a.id, b.id LIMIT 20",
+            f"SELECT a.id, b.id {a} JOIN {table} b ON {same} AND {near} WHERE {mine} ORDER BY a.id, b.id LIMIT 20",
             f"SELECT a.id, COUNT(*) OVER (ORDER BY a.{by}, a.id) {a} WHERE {mine}{end}",
             f"SELECT a.id, LAG(a.{by}) OVER (PARTITION BY a.{group} ORDER BY a.id) {a} WHERE {mine}{end}",
             self.alike(table, group),
@@ -456,7 +524,7 @@ class Writer:
         """An UPDATE, DELETE or INSERT of one row or of many."""
         rng, keys, children = self.rng, self.keys(table), self.children(table)
         one = " AND ".join(f"{table}.{key} = {self.value(key)}" for key in keys)
-        where = f"WHERE {rng.choice([one, self.condition(Source(table, table, self.tables[table]))])}"
+        where = f"WHERE {rng.choice([one, self.condition([Source(table, table, self.tables[table])])])}"
         if keys == ["id"] and (waiting := self.habits(self.tables[table])) and rng.random() < 0.2:
             where = f"WHERE id = (SELECT id FROM {table} WHERE {rng.choice(waiting)} ORDER BY id LIMIT 1)"
         names = [name for name in self.filled(table) if name not in ("body", "letter", "data")]

@@ -1,6 +1,7 @@
-"""What the attacks share: the engine, their options, a round for each seed, and the shortest way to a difference."""
+"""What the attacks share: the engine, that of another build, their options, a round for each seed, and the shortest way
+to a difference."""
 
-import argparse, datetime, itertools, os, sys, time
+import argparse, contextlib, datetime, itertools, os, pickle, signal, subprocess, sys, time
 
 PROJECT = os.path.dirname(os.path.dirname(os.path.dirname(os.path.abspath(__file__))))
 BUILD = os.path.abspath(os.environ.get("PYTHONPATH") or f"{PROJECT}/build/python")
@@ -8,10 +9,49 @@ os.environ["PYTHONPATH"] = BUILD  # for children, too
 sys.path.insert(0, BUILD)
 import vorlanedb
 
+ARGUMENT = r"((?:[^()]|\([^()]*\))*)"  # in the text of a call, and perhaps a call itself
+
 
 def connect(path=None, **more):
     """A database that opens quickly."""
     return vorlanedb.connect(path, key="k", options=vorlanedb.DatabaseOptions(argon2_profile="iot"), **more)
+
+
+class OtherBuild:
+    """A process for a database of the build in another folder. It runs `program`, which calls `serve`, and ends with
+    this one."""
+
+    name = "before"
+
+    def __init__(self, folder, program, definitions):
+        command, environment = [sys.executable, program, "child"], os.environ | {"PYTHONPATH": folder}
+        self.process = subprocess.Popen(command, env=environment, stdin=subprocess.PIPE, stdout=subprocess.PIPE)
+        self.send(definitions)
+
+    def send(self, job):
+        pickle.dump(job, self.process.stdin)
+        self.process.stdin.flush()
+
+    def run(self, *job):
+        try:
+            self.send(job)
+            return pickle.load(self.process.stdout)
+        except (EOFError, BrokenPipeError):
+            raise SystemExit(f"the other build has ended at: {job}") from None
+
+    def close(self):
+        with self.process:
+            self.process.kill()
+
+
+def serve(make):
+    """What that process does: `make` gives from the definitions what answers each job."""
+    signal.signal(signal.SIGINT, signal.SIG_IGN)  # it ends with its pipes
+    with contextlib.suppress(EOFError, BrokenPipeError):
+        answer = make(pickle.load(sys.stdin.buffer))
+        while True:
+            pickle.dump(answer(*pickle.load(sys.stdin.buffer)), sys.stdout.buffer)
+            sys.stdout.flush()
 
 
 def plain(value):

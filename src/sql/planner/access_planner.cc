@@ -398,10 +398,12 @@ bool AccessPlanner::orders_by_key(const IndexDef& index, const KeyMatch& match,
          equal_bounds(match.bounds, bounds);
 }
 
-// Whether all rows that satisfy the WHERE are in the index.
+// Whether all rows that satisfy the WHERE are in the index, and all for which a part fails that tells so.
 bool AccessPlanner::has_all_hits(const IndexDef& index) const {
   const auto is_implied = [&](const Expr& predicate) {
-    return std::ranges::any_of(parts(), [&](const Part& part) { return implies(part.condition, predicate); });
+    return std::ranges::any_of(parts(), [&](const Part& part) {
+      return part.condition == predicate || (part.is_safe && implies(part.condition, predicate));
+    });
   };
   return index.is_current() && std::ranges::all_of(keys_.of_index(index).predicate, is_implied);
 }

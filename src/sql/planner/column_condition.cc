@@ -44,11 +44,8 @@ class TestFinder {
       : keys_(keys), scope_(table_scope(keys.table())), supplied_(supplied) {}
 
   std::optional<ColumnTest> find(const Expr& conjunct) const {
-    // An attempt leads to rows as its condition does, which fails for none that a tree steps over.
-    const auto* attempt = conjunct.as<AllOfExpr>();
-    const Expr& condition = attempt != nullptr ? attempt->conditions.front() : conjunct;
-    auto test = find_test(condition);
-    if (test) test->conjunct = &condition;
+    auto test = find_test(conjunct);
+    if (test) test->conjunct = &conjunct;
     return test;
   }
 
@@ -327,6 +324,10 @@ WhereParts::WhereParts(const Expr& where, const TableSchema& table, SuppliedRows
       conjuncts(split_conjuncts(where)),
       constants(find_constants(where, table_scope(table), supplied)),
       may_fail(!is_safe_condition(where)) {
+  // An attempt leads to rows as its condition does, which fails for none that a tree steps over.
+  for (const Expr*& conjunct : conjuncts)
+    if (const auto* attempt = conjunct->as<AllOfExpr>(); attempt && attempt->conditions.size() == 1)
+      conjunct = &attempt->conditions.front();
   const TestFinder finder(keys, supplied);
   std::vector<const Expr*> others;
   for (const Expr* conjunct : conjuncts)

@@ -1,6 +1,7 @@
 #include "sql/planner/move_conditions.h"
 
 #include <algorithm>
+#include <span>
 #include <utility>
 
 #include "sql/eval/bind_names.h"
@@ -141,11 +142,17 @@ void note_search(JoinDraft& draft, const JoinCondition& condition) {
     source.searches.push_back(counted_from(source.first_column, condition.expr));
 }
 
+// A part of a WHERE or ON that goes beside parts of others: AND refuses what is no truth value, and a lone
+// condition does not.
+Expr as_part(std::span<const Expr* const> conjuncts, size_t i) {
+  return conjuncts.size() == 1 ? as_truth_value(*conjuncts[i]) : *conjuncts[i];
+}
+
 // An inner join that asks what may fail does so behind all joins, as WHERE does: then it fails for the same
 // rows in whichever order these are joined. Takes such conditions out of ON, and adds them as they are
-// written to `rest`.
-std::vector<JoinCondition> take_failures(JoinDraft& draft, std::vector<Expr>& rest) {
-  std::vector<JoinCondition> taken;
+// written to `rest`. Gives them by the joins that had them.
+std::vector<std::vector<JoinCondition>> take_failures(JoinDraft& draft, std::vector<Expr>& rest) {
+  std::vector<std::vector<JoinCondition>> taken(draft.count());
   for (uint32_t join = 1; join < draft.count(); ++join) {
     std::vector<JoinCondition>& on = draft.plan.sources[join].on;
     if (on.empty() || !is_inner(draft.type_of(join)) || !draft.passes_down(draft.count() - 1, join)) continue;
@@ -154,10 +161,11 @@ std::vector<JoinCondition> take_failures(JoinDraft& draft, std::vector<Expr>& re
     for (size_t i = 0; i < conjuncts.size(); ++i) {
       JoinCondition behind{*conjuncts[i]};
       draft.find_sources(behind, draft.scope);
-      // A name may mean something else among all sources.
-      const bool may_wait = !on[i].is_safe && is_known(draft, on[i]) && behind.columns == on[i].columns;
-      if (may_wait) rest.push_back(conjuncts.size() == 1 ? as_truth_value(*conjuncts[i]) : *conjuncts[i]);
-      (may_wait ? taken : kept).push_back(std::move(on[i]));
+      // A name may mean something else among all sources, and chance decides once for each pair.
+      const bool may_wait = !on[i].is_safe && is_known(draft, on[i]) && behind.columns == on[i].columns &&
+                            !any_expr(on[i].expr, varies_by_call);
+      if (may_wait) rest.push_back(as_part(conjuncts, i));
+      (may_wait ? taken[join] : kept).push_back(std::move(on[i]));
     }
     on = std::move(kept);
   }
@@ -177,7 +185,7 @@ void move_where(JoinDraft& draft, std::vector<JoinCondition> where, std::vector<
     if (where[i].is_safe && move_down(draft, where[i], draft.count() - 1))
       has_moved = true;
     else
-      rest.push_back(*conjuncts[i]);
+      rest.push_back(as_part(conjuncts, i));
   }
   if (!has_moved)
     draft.plan.where = draft.select.where_clause;
@@ -210,8 +218,7 @@ void move_conditions(JoinDraft& draft, std::vector<JoinCondition> where) {
   simplify_outer_joins(draft, where);
   simplify_outer_joins(draft, early_parts);
   std::vector<Expr> rest;
-  for (JoinCondition& part : find_early_parts(draft, take_failures(draft, rest)))
-    early_parts.push_back(std::move(part));
+  const std::vector<std::vector<JoinCondition>> late = take_failures(draft, rest);
   for (uint32_t join = 1; join < draft.count(); ++join) {
     std::vector<JoinCondition>& on = draft.plan.sources[join].on;
     for (JoinCondition& part : find_early_parts(draft, on)) move_on(draft, part, join);
@@ -219,6 +226,11 @@ void move_conditions(JoinDraft& draft, std::vector<JoinCondition> where) {
       if (!condition.is_safe || !move_on(draft, condition, join)) on.push_back(std::move(condition));
   }
   for (JoinCondition& part : early_parts) move_down(draft, part, draft.count() - 1);
+  // What an inner join leaves out must not come to an outer one behind it, which may fail for it.
+  for (uint32_t join = 1; join < draft.count(); ++join)
+    for (JoinCondition& part : find_early_parts(draft, late[join]))
+      if (!part.sources.empty() && !move_down(draft, part, join))
+        draft.plan.sources[join].on.push_back(std::move(part));
   find_missing_partners(draft, where);
   move_where(draft, std::move(where), std::move(rest));
 }

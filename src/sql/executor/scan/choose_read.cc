@@ -258,7 +258,7 @@ class ReadChooser {
   // the WHERE.
   std::optional<ChosenRead> read_first_rows() {
     if (!bound_.comes_in_order || limit_ == UINT64_MAX || !bound_.planner ||
-        (!is_sorted(bound_.path) && other_paths().empty()) || bound_.planner->may_fail())
+        (!is_sorted(bound_.path) && other_paths().empty()))
       return std::nullopt;
     AccessPath path = read_.find_unsorted_path(bound_);
     if (has_beginning(path.terms)) return std::nullopt;

@@ -12,6 +12,8 @@
 #include "sql/executor/sort/row_sorter.h"
 #include "sql/planner/costs.h"
 #include "sql/planner/join_plan.h"
+#include "sql/tree/expr_traits.h"
+#include "sql/tree/walk.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -28,7 +30,10 @@ void cut(ColumnRows& rows, std::span<const OrderByItem> order_by, uint64_t count
   rows = rows.take(sorted_rows(sort_columns(rows, sort_by), rows.size(), count, cancel));
 }
 
-bool takes_all_rows(const SelectStmt& block) { return !block.limit && !block.offset; }
+// Whether each row of the sources makes one. Where subqueries leave out rows, nobody knows how many.
+bool takes_all_rows(const SelectStmt& block) {
+  return !block.limit && !block.offset && !any_child(block.where_clause, expr_has_subquery);
+}
 
 }  // namespace
 

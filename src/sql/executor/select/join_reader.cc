@@ -11,6 +11,7 @@
 #include "sql/executor/select/read_partners.h"
 #include "sql/planner/costs.h"
 #include "sql/value/sql_error.h"
+#include "txn/visit_scope.h"
 #include "sql/value/value_set.h"
 
 namespace vorlane {
@@ -135,9 +136,14 @@ void JoinReader::keep(uint32_t number, size_t most_bytes) {
 }
 
 void JoinReader::read(uint32_t number, const BatchSink& sink) {
-  if (!is_filtered(number)) return read_unfiltered(number, sink);
+  const uint64_t most_work = most_work_to_filter(number);
+  if (most_work == 0) return read_unfiltered(number, sink);
   sources_[number].is_filtered = true;
-  read_unfiltered(number, filter_->before(number, sink));
+  const VisitScope work(queries_.txn);
+  const BatchSink filter = filter_->before(number, sink);
+  read_unfiltered(number, [&](Batch& batch) {
+    return work.count() + work.count_pairs() <= most_work ? filter(batch) : sink(batch);
+  });
 }
 
 void JoinReader::read_unfiltered(uint32_t number, const BatchSink& sink) {
@@ -150,13 +156,15 @@ void JoinReader::read_unfiltered(uint32_t number, const BatchSink& sink) {
 }
 
 // A test spares work only where a row is joined with many. Else as many rows are tested behind the joins. So
-// it does for a table that is small beside another one, and before that is read.
-bool JoinReader::is_filtered(uint32_t source) const {
-  if (filter_ == nullptr || !filter_->has(source)) return false;
-  const auto largest = std::ranges::max_element(sources_, {}, &JoinSource::passing_rows);
-  return (sources_.is_table(source) &&
-          sources_[source].passing_rows <= largest->passing_rows / kRowsPerLookup) ||
-         (std::ranges::count(sources_, false, &JoinSource::is_kept) == 1 && meets_many(source));
+// it does for a table that is small beside another one, and before that is read. But the joins may come to
+// few of its rows, so all tests may take no longer than to read the large one.
+uint64_t JoinReader::most_work_to_filter(uint32_t source) const {
+  if (filter_ == nullptr || !filter_->has(source)) return 0;
+  const uint64_t largest = std::ranges::max_element(sources_, {}, &JoinSource::passing_rows)->passing_rows;
+  if (sources_.is_table(source) && sources_[source].passing_rows <= largest / kRowsPerLookup)
+    return largest;
+  const bool is_last = std::ranges::count(sources_, false, &JoinSource::is_kept) == 1;
+  return is_last && meets_many(source) ? UINT64_MAX : 0;
 }
 
 // Once the others are there. A subquery takes as long as so many pairs, and may be asked for rows without a

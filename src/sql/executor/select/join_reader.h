@@ -74,7 +74,7 @@ class JoinReader {
   void add_keys(uint32_t source, std::vector<Expr>& conditions);
   void keep(uint32_t source, size_t most_bytes = SIZE_MAX);
   void read(uint32_t source, const BatchSink& sink);
-  bool is_filtered(uint32_t source) const;
+  uint64_t most_work_to_filter(uint32_t source) const;
   bool meets_many(uint32_t source) const;
   bool filter_kept_rows();
   void read_unfiltered(uint32_t source, const BatchSink& sink);

@@ -19,6 +19,9 @@
 namespace vorlane {
 namespace {
 
+// Nobody can write this name. So whoever reads the column after all fails, and takes no NULL for its value.
+const std::string kLeftOut("\0left out", 9);
+
 // Of columns, from behind the last dot. Whatever a text may call a column, it ends like the column's own
 // name. So where that ending is missing, nobody reads the column.
 using Names = std::vector<std::string_view>;
@@ -126,7 +129,7 @@ std::shared_ptr<const SelectQuery> leave_out_unread(const QueryContext& queries,
   auto narrower = std::make_shared<SelectQuery>(query);
   auto& block = *narrower->body.as<SelectStmt>();
   for (const size_t i : unread) {
-    block.columns[i].alias = output_name(block.columns[i]);
+    block.columns[i].alias = kLeftOut;
     block.columns[i].expr = Expr();
   }
   if (has_star) block.read_of_star.emplace(read->begin(), read->end());
@@ -138,9 +141,13 @@ std::shared_ptr<const SelectQuery> leave_out_unread(const QueryContext& queries,
 StreamPtr open_for_reader(const QueryContext& queries, const SelectQuery& query,
                           std::span<const std::string> names, const SelectStmt& reader) {
   const auto narrower = leave_out_unread(queries, query, names, reader);
-  if (narrower == nullptr) return open_query(queries, query);
-  StreamPtr stream = open_query(queries, *narrower);
-  stream->keep_alive(narrower, Lasts::Always);
+  StreamPtr stream = open_query(queries, narrower != nullptr ? *narrower : query);
+  if (narrower != nullptr) stream->keep_alive(narrower, Lasts::Always);
+  for (size_t i = 0; i < std::min(names.size(), stream->columns.size()); ++i)
+    if (SourceColumn& column = stream->columns[i]; column.name != kLeftOut) {
+      column.name = names[i];
+      column.text_length = 0;
+    }
   return stream;
 }
 

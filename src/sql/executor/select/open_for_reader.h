@@ -13,7 +13,8 @@ namespace vorlane {
 //
 //   SELECT COUNT(*) FROM (SELECT id, (SELECT MAX(day) FROM bill WHERE client = c.id) AS last FROM client c) q
 //
-// has NULL in the place of `last`. `names` are those that CREATE VIEW gives to the first columns.
+// has NULL in the place of `last`, and no column of that name. `names` are those that CREATE VIEW gives to
+// the first columns.
 StreamPtr open_for_reader(const QueryContext& queries, const SelectQuery& query,
                           std::span<const std::string> names, const SelectStmt& reader);
 

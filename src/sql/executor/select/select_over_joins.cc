@@ -313,7 +313,7 @@ class JoinedSubqueryBlock final : public RowStream {
 
   void hand_to(const BatchSink& sink) override {
     auto way = Way::Long;
-    for (uint64_t most_work = std::max(kLeastTurn, count_entries()); way == Way::Long; most_work *= 8) {
+    for (uint64_t most_work = std::max(kLeastTurn, 4 * count_entries()); way == Way::Long; most_work *= 8) {
       way = hand_written_to(sink, most_work);
       if (way == Way::Long) way = hand_joined_to(sink, kWorkToAsk * most_work);
     }
@@ -385,20 +385,14 @@ std::vector<SearchedIn> search_members(const QueryContext& queries, SelectStmt& 
   for (const Expr* part : parts)
     if (!expr_has_subquery(*part)) plain.push_back(*part);
   if ((plain.empty() && !block.limit) || std::ranges::none_of(parts, is_member_test)) return {};
-  // What may fail is tested behind a set, but before a search, or beside it.
-  const auto may_fail = [&](const Expr* part) {
-    return expr_has_subquery(*part) && !asks_for_members(queries, *part);
-  };
-  if (std::ranges::any_of(parts, may_fail)) return {};
   // To open anything but a table may take long.
   for (size_t source = 0; source <= block.joins.size(); ++source)
     if (!find_joined_table(queries, block, from_item(block, source))) return {};
   SelectStmt rows = block;
   rows.where_clause = plain.empty() ? std::nullopt : std::optional(conjoin(std::move(plain)));
   const PlannedJoin join(queries, rows);
-  if (join.plan()->where_may_fail ||
-      !std::ranges::all_of(join.plan()->sources, &JoinPlan::Source::has_safe_conditions))
-    return {};
+  // A set leaves out rows before such a join, and a search behind it.
+  if (!std::ranges::all_of(join.plan()->sources, &JoinPlan::Source::has_safe_conditions)) return {};
   const uint64_t limit = RowWindow(block.offset, block.limit, queries.context).end();
   const uint64_t count = estimate_entries(queries, *join.plan(), UINT64_MAX),
                  wanted = estimate_entries(queries, *join.plan(), limit);

@@ -54,7 +54,6 @@ StreamPtr open_view(const QueryContext& queries, const ViewDef& view, const Sele
   inside->check_depth(view);
   StreamPtr stream = open_for_reader(inside->queries(), parsed_query(view), view.columns, reader);
   stream->keep_alive(inside, Lasts::Always);
-  rename_first(stream->columns, view.columns);
   return stream;
 }
 

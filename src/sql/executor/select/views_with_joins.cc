@@ -131,12 +131,13 @@ class ViewReader {
            });
   }
 
-  // Adds the parts of a condition. That of an outer join may not fail: elsewhere it would do so for other
-  // rows.
+  // Adds the parts of a condition. False where chance decides for each row of the view, or an outer join may
+  // fail: elsewhere it would do so for other rows.
   bool add_conditions(const Expr& written, bool may_fail, std::vector<Expr>& conditions) {
     for (const Expr* part : split_conjuncts(written)) {
       auto condition = with_positions(*part, scope_, inside_.context);
-      if (!condition || !(may_fail || never_fails(*condition))) return false;
+      if (!condition || any_expr(*condition, varies_by_call) || !(may_fail || never_fails(*condition)))
+        return false;
       replace_columns(*condition, [&](const InputRefExpr& column) { return column_at(column.index); });
       conditions.push_back(*std::move(condition));
     }

@@ -48,11 +48,6 @@ bool has_foreign_name(const SelectStmt& block, const TableSchema& table, Supplie
   });
 }
 
-// Whether an EXISTS over a simple block fails for no row around it.
-bool never_fails(const SelectStmt& block) {
-  return only_filters(block) && (!block.where_clause || is_safe_condition(*block.where_clause));
-}
-
 uint64_t count_asking(const QueryContext& queries, const AskingRows& asking) {
   std::vector<Expr> plain;
   for (const Expr* part : split_conjuncts(asking.where))
@@ -173,18 +168,6 @@ std::optional<Expr> with_searches_first(const QueryContext& queries, std::vector
   if (!subqueries.empty()) ordered = guard(std::move(ordered), conjoin(std::move(subqueries)));
   compared.push_back(std::move(ordered));
   return conjoin(std::move(compared));
-}
-
-bool asks_for_members(const QueryContext& queries, const Expr& condition) {
-  // An EXISTS over a table that reads nothing around itself has its result before the first row comes.
-  if (const auto* exists = condition.as<ExistsExpr>()) {
-    const SelectStmt& subquery = *exists->subquery;
-    const TablePtr table = find_only_table(queries, subquery);
-    return table &&
-           (never_fails(subquery) || !has_foreign_name(subquery, *table, SuppliedRows::of(queries.context)));
-  }
-  const auto test = as_member_test(condition);
-  return test && find_members(queries, test->subquery);
 }
 
 void replace_by_sets(const QueryContext& queries, std::vector<SearchedIn> searched, Expr& where) {

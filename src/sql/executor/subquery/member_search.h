@@ -64,10 +64,6 @@ std::optional<SearchedIn> find_member_search(const QueryContext& queries, const 
                                              const std::vector<SourceColumn>& columns, uint64_t rows,
                                              uint64_t wanted);
 
-// Whether a condition only asks for members of a table, by a set or a search, or has been answered. None
-// fails.
-bool asks_for_members(const QueryContext& queries, const Expr& condition);
-
 // For how many rows all of them save work.
 uint64_t count_cheap_rows(const std::vector<SearchedIn>& searched);
 
