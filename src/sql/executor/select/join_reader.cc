@@ -11,8 +11,8 @@
 #include "sql/executor/select/read_partners.h"
 #include "sql/planner/costs.h"
 #include "sql/value/sql_error.h"
-#include "txn/visit_scope.h"
 #include "sql/value/value_set.h"
+#include "txn/visit_scope.h"
 
 namespace vorlane {
 
@@ -161,8 +161,7 @@ void JoinReader::read_unfiltered(uint32_t number, const BatchSink& sink) {
 uint64_t JoinReader::most_work_to_filter(uint32_t source) const {
   if (filter_ == nullptr || !filter_->has(source)) return 0;
   const uint64_t largest = std::ranges::max_element(sources_, {}, &JoinSource::passing_rows)->passing_rows;
-  if (sources_.is_table(source) && sources_[source].passing_rows <= largest / kRowsPerLookup)
-    return largest;
+  if (sources_.is_table(source) && sources_[source].passing_rows <= largest / kRowsPerLookup) return largest;
   const bool is_last = std::ranges::count(sources_, false, &JoinSource::is_kept) == 1;
   return is_last && meets_many(source) ? UINT64_MAX : 0;
 }
