@@ -454,6 +454,10 @@ TEST_F(Join, AsksASubqueryOnceForARow) {
       {"client c, city t, bill b WHERE t.id = c.city AND b.id = " + newest, 300},
       {"client c, city t, bill b WHERE t.id = c.city AND t.zone = 7 AND b.id = " + later, 2},
       {"client c JOIN city t ON t.zone = c.id, bill b WHERE b.id = " + newest, 150},
+      {"client c, bill b WHERE c.id = (SELECT max(x.id) FROM client x WHERE x.id = c.id) "
+       "AND EXISTS (SELECT 1 FROM city t WHERE t.id = b.id) AND b.id = " +
+           newest,
+       150},
       {"bill b, client c LEFT JOIN city t ON t.id = b.id AND t.zone = c.id WHERE b.id = " + newest, 300},
   };
   for (const auto& [from_where, count] : cases) {

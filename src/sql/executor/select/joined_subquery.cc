@@ -124,7 +124,7 @@ class SubqueryJoiner {
     const FromItem& item = from_item(block_, asking);
     SelectStmt rows{.from = item};
     for (const Expr& condition : conditions)
-      if (plan_.find_only_source(columns_of(condition)) == asking)
+      if (!expr_has_subquery(condition) && plan_.find_only_source(columns_of(condition)) == asking)
         add_conditions({condition}, rows.where_clause);
     const TableSchema& table = *plan_.sources[asking].table;
     for (const ColumnPosition column : table.primary_key) {
@@ -165,26 +165,28 @@ std::optional<SelectStmt> join_subquery(const QueryContext& queries, const Selec
   if (!block.where_clause || (has_wildcard(block) && !keeps_rows_apart(block)) ||
       queries.context.trigger_rows != nullptr)
     return std::nullopt;
-  std::vector<Expr> conditions;
-  const Expr* with_subquery = nullptr;
-  for (const Expr* part : split_conjuncts(*block.where_clause)) {
-    if (!expr_has_subquery(*part))
-      conditions.push_back(*part);
-    else if (std::exchange(with_subquery, part) != nullptr)
-      return std::nullopt;
-  }
-  const auto test = with_subquery != nullptr ? find_test(*with_subquery) : std::nullopt;
+  const std::vector<const Expr*> parts = split_conjuncts(*block.where_clause);
+  std::vector<std::pair<const Expr*, Test>> tests;
+  for (const Expr* part : parts)
+    if (auto test = find_test(*part); test && !expr_has_subquery(test->operand))
+      tests.emplace_back(part, *std::move(test));
   const auto joins_table = [&](const JoinClause& join) { return is_table(queries, join.source); };
-  if (!test || expr_has_subquery(test->operand) || any_expr(*block.where_clause, varies_by_call) ||
-      !is_table(queries, block.from) || !std::ranges::all_of(block.joins, joins_table) ||
-      !has_plain_subqueries(queries, block))
+  if (tests.empty() || any_expr(*block.where_clause, varies_by_call) || !is_table(queries, block.from) ||
+      !std::ranges::all_of(block.joins, joins_table) || !has_plain_subqueries(queries, block))
     return std::nullopt;
 
   plan = PlannedJoin(queries, block).plan();
   // What may fail would meet fewer pairs.
   if (plan->rest_may_fail || !std::ranges::all_of(plan->sources, &JoinPlan::Source::has_safe_conditions))
     return std::nullopt;
-  return SubqueryJoiner(queries, block, *plan).join(*test, std::move(conditions));
+  const SubqueryJoiner joiner(queries, block, *plan);
+  for (const auto& [tested, test] : tests) {
+    std::vector<Expr> others;
+    for (const Expr* part : parts)
+      if (part != tested) others.push_back(*part);
+    if (auto joined = joiner.join(test, std::move(others))) return joined;
+  }
+  return std::nullopt;
 }
 
 }  // namespace vorlane

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <iterator>
-#include <string>
+#include <numeric>
 #include <utility>
 
 #include "base/eager.h"
@@ -13,8 +13,10 @@
 #include "sql/executor/select/block.h"
 #include "sql/executor/select/execute_select.h"
 #include "sql/executor/select/plain_filter.h"
+#include "sql/executor/subquery/joined_rows.h"
 #include "sql/executor/subquery/outer_keys.h"
 #include "sql/executor/subquery/prepared_select.h"
+#include "sql/executor/subquery/tied_sources.h"
 #include "sql/planner/block_plan.h"
 #include "sql/planner/column_condition.h"
 #include "sql/planner/costs.h"
@@ -38,26 +40,6 @@ constexpr uint64_t kReadsPerSortedRow = 16, kBytesPerSortedRow = 128;
 // Joined rows that come in another order are held until all of them are there: some 80 MB.
 constexpr uint64_t kMostHeldPairs = 1 << 21;
 
-// Takes the parts that read values around the subquery out of a condition.
-void take_compared(std::optional<Expr>& condition, std::vector<Expr>& compared) {
-  if (!any_expr(condition, is_outer_value)) return;
-  std::vector<Expr> steady;
-  for (const Expr* part : split_conjuncts(*condition))
-    (any_expr(*part, is_outer_value) ? compared : steady).push_back(*part);
-  condition = steady.empty() ? std::nullopt : std::optional(conjoin(std::move(steady)));
-}
-
-// What a join asks of pairs can be asked of the joined rows, if no later one adds rows without a partner.
-void take_compared_of_joins(std::vector<JoinClause>& joins, std::vector<Expr>& compared) {
-  const auto adds_rows = [](const JoinClause& join) { return !passes_left_rows(join.join_type); };
-  if (std::ranges::any_of(joins, adds_rows)) return;
-  for (JoinClause& join : joins) {
-    if (!is_inner(join.join_type) || !any_expr(join.on_clause, is_outer_value)) continue;
-    take_compared(join.on_clause, compared);
-    if (!join.on_clause) join.join_type = JoinType::Cross;
-  }
-}
-
 bool is_equality(const Expr& condition) {
   const auto* comparison = condition.as<BinaryExpr>();
   return comparison != nullptr && comparison->op == BinOp::Eq;
@@ -79,6 +61,27 @@ bool have_ends(ValueTag values, ValueTag others) noexcept {
   return (values == ValueTag::Text && others == ValueTag::Text) || JoinRanges::share_order(values, others);
 }
 
+// How many rows the answers take where only the runs tie sources together: all pairs of these. 0 where each
+// run compares what is tied together. Of what is no table, nobody knows the rows.
+double count_untied_pairs(const QueryContext& queries, const SelectStmt& source,
+                          const std::vector<Expr>& compared) {
+  const auto ties = TiedSources::find(source);
+  if (!ties) return 0;
+  std::vector<double> rows(source.joins.size() + 1);  // by group; 0: no run compares it
+  for (const Expr& condition : compared)
+    if (const auto read = TiedSources::read_by(condition, source, rows.size()))
+      for (const size_t number : *read) rows[ties->group_of(number)] = 1;
+  if (std::ranges::count(rows, 1) < 2) return 0;
+  for (size_t number = 0; number < rows.size(); ++number) {
+    const auto item = find_joined_table(queries, source, from_item(source, number));
+    double& of_group = rows[ties->group_of(number)];
+    if (item && of_group > 0)
+      of_group = std::max(of_group, double(queries.txn.open_tree(item->table->name).entries));
+  }
+  return std::accumulate(rows.begin(), rows.end(), 1.0,
+                         [](double pairs, double count) { return pairs * std::max(count, 1.0); });
+}
+
 // Whether a run neither sorts nor cuts its rows, nor groups them but as one.
 bool needs_rows_only(const SelectStmt& block, const Expr* node, bool makes_one_row) {
   if (!keeps_first_row(block)) return false;
@@ -86,17 +89,6 @@ bool needs_rows_only(const SelectStmt& block, const Expr* node, bool makes_one_r
   // The limit is a number then. A scalar subquery fails with two rows, whichever these are.
   return node != nullptr && node->as<ScalarSubqueryExpr>() &&
          block.limit->as<LiteralExpr>()->value.as_integer() >= 2;
-}
-
-// Puts names of its own in the place of those in an expression, and what they mean among the source's
-// columns.
-void name_columns(Expr& expr, SelectStmt& source) {
-  if (!is_name(expr)) return for_each_child(expr, [&](Expr& child) { name_columns(child, source); });
-  const auto known = std::ranges::find(source.columns, expr, &SelectColumn::expr);
-  const std::string name = "c" + std::to_string(known - source.columns.begin());
-  if (known == source.columns.end())
-    source.columns.push_back({SelectColumn::Expression, std::exchange(expr, Expr()), name});
-  expr = ColumnExpr{name};
 }
 
 }  // namespace
@@ -111,13 +103,12 @@ std::unique_ptr<KeptAnswers> KeptAnswers::plan(const QueryContext& queries, cons
     return nullptr;
 
   SelectStmt source{.from = block.from, .joins = block.joins, .where_clause = block.where_clause};
-  std::vector<Expr> compared;
-  take_compared(source.where_clause, compared);
-  take_compared_of_joins(source.joins, compared);
+  std::vector<Expr> compared = take_compared(source);
   const std::optional<BinOp> bound = exists ? take_bound(compared) : std::nullopt;
   if (compared.empty() || !std::ranges::all_of(compared, is_equality) || any_expr(source, is_outer_value))
     return nullptr;
 
+  const double pairs = source.joins.empty() ? 0 : count_untied_pairs(queries, source, compared);
   SelectStmt answer{.columns = block.columns, .distinct = block.distinct};
   if (sorts_joined) {
     answer.order_by = block.order_by;
@@ -146,8 +137,10 @@ std::unique_ptr<KeptAnswers> KeptAnswers::plan(const QueryContext& queries, cons
     answer.columns = {{SelectColumn::Expression, function("MIN", {value})},
                       {SelectColumn::Expression, function("MAX", {value})}};
   }
-  return std::unique_ptr<KeptAnswers>(new KeptAnswers(queries, std::move(source), std::move(answer),
-                                                      std::move(compared), bound, node == nullptr));
+  auto answers = std::unique_ptr<KeptAnswers>(new KeptAnswers(queries, std::move(source), std::move(answer),
+                                                              std::move(compared), bound, node == nullptr));
+  answers->next_try_ = static_cast<uint64_t>(std::min(pairs, 1e18));
+  return answers;
 }
 
 KeptAnswers::KeptAnswers(const QueryContext& queries, SelectStmt source, SelectStmt answer,

@@ -243,7 +243,7 @@ bool KeptSource::find_rows() {
   if (!hashed_) return matching_ != nullptr;
   const auto found = look_up();
   // A run of its own may take less: it can stop at the first row, or read a MAX from an index.
-  if (!found || (table_ != nullptr && found->size() > costs_.of_one_run())) return false;
+  if (!found || (entries_ > 0 && found->size() > costs_.of_one_run())) return false;
   matching_->rows.clear();
   matching_->rows.append(hashed_->rows(), *found);
   return true;

@@ -10,6 +10,7 @@
 #include "sql/executor/scan/scan_table.h"
 #include "sql/executor/select/execute_select.h"
 #include "sql/executor/subquery/grouped_runs.h"
+#include "sql/executor/subquery/joined_rows.h"
 #include "sql/executor/subquery/kept_answers.h"
 #include "sql/executor/subquery/kept_source.h"
 #include "sql/executor/subquery/prepared_select.h"
@@ -112,7 +113,11 @@ bool SubqueryPlan::knows_short_answer_to(std::span<const Value> values) {
 bool SubqueryPlan::find_kept_rows() {
   // For the values of this run it may be another way than for most: nothing equals a NULL. So there is
   // another try whenever the runs have doubled.
-  if (kept_ == nullptr && std::has_single_bit(runs_)) kept_ = KeptSource::plan(queries_, *block_, *costs_);
+  if (!over_joined_)
+    over_joined_ =
+        node_ != nullptr ? over_joined_rows(*block_, node_->as<ExistsExpr>() != nullptr) : std::nullopt;
+  if (kept_ == nullptr && std::has_single_bit(runs_))
+    kept_ = KeptSource::plan(queries_, *over_joined_ ? **over_joined_ : *block_, *costs_);
   return reads_kept_rows_ = kept_ != nullptr && kept_->find_rows();
 }
 

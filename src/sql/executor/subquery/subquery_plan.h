@@ -82,8 +82,9 @@ class SubqueryPlan {
   std::optional<std::unique_ptr<KeptAnswers>> answers_;  // null: there are none
   std::optional<std::span<const uint32_t>> answer_;      // to the next run, if it is known
 
-  std::unique_ptr<KeptSource> kept_;  // null: each run reads the source itself
-  bool reads_kept_rows_ = false;      // the next run does
+  std::optional<std::optional<SelectStmt>> over_joined_;  // the block over the joined rows, which can be kept
+  std::unique_ptr<KeptSource> kept_;                      // null: each run reads the source itself
+  bool reads_kept_rows_ = false;                          // the next run does
 
   struct Grouping;
   std::optional<std::unique_ptr<Grouping>> grouping_;  // null: runs cannot be grouped

@@ -1,0 +1,80 @@
+#include "sql/executor/subquery/joined_rows.h"
+
+#include <algorithm>
+#include <string>
+#include <utility>
+
+#include "sql/executor/subquery/prepared_select.h"
+#include "sql/executor/subquery/tied_sources.h"
+#include "sql/planner/join_plan.h"
+#include "sql/planner/output_columns.h"
+#include "sql/planner/safe_condition.h"
+#include "sql/tree/expr_traits.h"
+#include "sql/tree/walk.h"
+
+namespace vorlane {
+namespace {
+
+void take_compared_parts(std::optional<Expr>& condition, std::vector<Expr>& compared) {
+  if (!any_expr(condition, is_outer_value)) return;
+  std::vector<Expr> steady;
+  for (const Expr* part : split_conjuncts(*condition))
+    (any_expr(*part, is_outer_value) ? compared : steady).push_back(*part);
+  condition = steady.empty() ? std::nullopt : std::optional(conjoin(std::move(steady)));
+}
+
+// Whether one side is known before a run, and the other hangs on the rows alone.
+bool is_key(const Expr& condition) {
+  const auto* equality = condition.as<BinaryExpr>();
+  return equality != nullptr && equality->op == BinOp::Eq &&
+         any_expr(*equality->left, is_outer_value) != any_expr(*equality->right, is_outer_value) &&
+         any_expr(*equality->left, is_name) != any_expr(*equality->right, is_name);
+}
+
+}  // namespace
+
+std::vector<Expr> take_compared(SelectStmt& block) {
+  std::vector<Expr> compared;
+  take_compared_parts(block.where_clause, compared);
+  // What a join asks of pairs can be asked of the joined rows, if no later one adds rows without a partner.
+  if (!std::ranges::all_of(block.joins, passes_left_rows, &JoinClause::join_type)) return compared;
+  for (JoinClause& join : block.joins) {
+    if (!is_inner(join.join_type) || !any_expr(join.on_clause, is_outer_value)) continue;
+    take_compared_parts(join.on_clause, compared);
+    if (!join.on_clause) join.join_type = JoinType::Cross;
+  }
+  return compared;
+}
+
+void name_columns(Expr& expr, SelectStmt& source) {
+  if (!is_name(expr)) return for_each_child(expr, [&](Expr& child) { name_columns(child, source); });
+  const auto known = std::ranges::find(source.columns, expr, &SelectColumn::expr);
+  const std::string name = "c" + std::to_string(known - source.columns.begin());
+  if (known == source.columns.end())
+    source.columns.push_back({SelectColumn::Expression, std::exchange(expr, Expr()), name});
+  expr = ColumnExpr{name};
+}
+
+std::optional<SelectStmt> over_joined_rows(const SelectStmt& block, bool exists) {
+  const bool has_any_columns = exists && only_filters(block);
+  if (block.joins.empty() || (has_wildcard(block) && !has_any_columns) || !keeps_first_row(block) ||
+      any_expr(block, is_subquery) || any_expr(block, varies_by_call))
+    return std::nullopt;
+  SelectStmt source{.from = block.from, .joins = block.joins, .where_clause = block.where_clause};
+  std::vector<Expr> compared = take_compared(source);
+  const auto ties = TiedSources::find(source);
+  if (!ties || !ties->are_one_group() || std::ranges::none_of(compared, is_key) ||
+      any_expr(source, is_outer_value))
+    return std::nullopt;
+  SelectStmt over{.columns = block.columns, .distinct = block.distinct, .limit = block.limit};
+  if (has_any_columns) over.columns = {{SelectColumn::Expression, LiteralExpr{Value::integer(1)}}};
+  for (SelectColumn& column : over.columns) name_columns(column.expr, source);
+  for (Expr& condition : compared) name_columns(condition, source);
+  over.where_clause = conjoin(std::move(compared));
+  over.from = {
+      .name = "joined",
+      .subquery = make_box<DerivedTable>(SelectQuery{.body = {make_box<SelectStmt>(std::move(source))}})};
+  return over;
+}
+
+}  // namespace vorlane

@@ -1,0 +1,48 @@
+#include "sql/executor/subquery/tied_sources.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "base/ascii.h"
+#include "sql/planner/join_plan.h"
+#include "sql/tree/expr_traits.h"
+#include "sql/tree/walk.h"
+
+namespace vorlane {
+
+TiedSources::TiedSources(size_t sources) : groups_(sources) { std::iota(groups_.begin(), groups_.end(), 0); }
+
+std::optional<TiedSources> TiedSources::find(const SelectStmt& block) {
+  TiedSources ties(block.joins.size() + 1);
+  for (size_t join = 0; join < block.joins.size(); ++join)
+    if (block.joins[join].source.is_lateral() || !ties.tie(block.joins[join].on_clause, block, join + 2))
+      return std::nullopt;
+  return ties.tie(block.where_clause, block, ties.groups_.size()) ? std::optional(std::move(ties))
+                                                                  : std::nullopt;
+}
+
+std::optional<std::vector<size_t>> TiedSources::read_by(const Expr& condition, const SelectStmt& block,
+                                                        size_t visible) {
+  std::vector<size_t> read;
+  const bool is_unclear = any_expr(condition, [&](const Expr& node) {
+    const auto* column = node.as<QualifiedColumnExpr>();
+    if (column == nullptr) return is_name(node) || is_subquery(node);
+    for (size_t source = 0; source <= block.joins.size(); ++source)
+      if (equals_ignore_case(from_item(block, source).qualifier(), column->table)) read.push_back(source);
+    return !read.empty() && read.back() >= visible;  // there it means something around the block
+  });
+  return is_unclear ? std::nullopt : std::optional(std::move(read));
+}
+
+bool TiedSources::tie(const std::optional<Expr>& conditions, const SelectStmt& block, size_t visible) {
+  if (!conditions) return true;
+  for (const Expr* part : split_conjuncts(*conditions)) {
+    const auto read = read_by(*part, block, visible);
+    if (!read) return false;
+    for (const size_t source : *read)
+      std::ranges::replace(groups_, size_t{groups_[source]}, size_t{groups_[read->front()]});
+  }
+  return true;
+}
+
+}  // namespace vorlane
