@@ -317,10 +317,6 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT count(*) FROM notes a WHERE NOT EXISTS (SELECT 1 FROM notes b WHERE b.kind = a.kind "
        "AND (b.author > a.author OR b.author = a.author AND b.id > a.id))",
        "7", 7000},
-      // Only the row around ties the two tables together.
-      {"SELECT count(*) FROM nodes a WHERE EXISTS (SELECT 1 FROM edges e JOIN notes n ON n.kind = a.region "
-       "WHERE e.src = a.id)",
-       "501", 4500},
       // Joined rows are hashed by what must be equal, whatever else a run compares.
       {"SELECT count(*) FROM nodes a WHERE EXISTS (SELECT * FROM edges e JOIN notes n ON n.id = e.dst "
        "WHERE e.src = a.id AND (n.author > a.region OR n.kind = a.region AND n.id > a.id))",

@@ -9,7 +9,6 @@
 #include "base/error.h"
 #include "sql/eval/bind_names.h"
 #include "sql/executor/subquery/run_subquery.h"
-#include "sql/executor/subquery/split_exists.h"
 #include "sql/planner/column_condition.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/tree/expr_traits.h"
@@ -106,13 +105,8 @@ void SubquerySlots::prepare(Expr& expr, bool is_conditional) {
   for_each_child(expr, [&](Expr& child) { prepare(child, is_conditional); });
   if (!is_subquery(expr)) return;
 
-  auto parts = split_exists(queries_, expr);
   limit_rows(expr);
   OuterReferences references = bind_outer_references(queries_, *row_, subquery_of(expr));
-  if (parts && !references.empty()) {
-    expr = *std::move(parts);
-    return prepare(expr, is_conditional);
-  }
   if (references.empty() && !is_conditional) {
     const bool may_search = asking_ != nullptr && !references.reads_further_out();
     if (const auto search = may_search ? find_member_search(queries_, expr, *asking_) : std::nullopt) {
