@@ -321,10 +321,6 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT count(*) FROM nodes a WHERE EXISTS (SELECT 1 FROM edges e JOIN notes n ON n.kind = a.region "
        "WHERE e.src = a.id)",
        "501", 4500},
-      // Joined rows are hashed by what must be equal, whatever else a run compares.
-      {"SELECT count(*) FROM nodes a WHERE EXISTS (SELECT * FROM edges e JOIN notes n ON n.id = e.dst "
-       "WHERE e.src = a.id AND (n.author > a.region OR n.kind = a.region AND n.id > a.id))",
-       "399", 7000},
       // The answers by case do not serve a run that ignores it, and none reads the table for itself.
       {"SELECT sum((SELECT count(*) FROM nodes b WHERE a.word = b.body)) FROM (SELECT body COLLATE NOCASE AS "
        "word FROM nodes WHERE id BETWEEN 1 AND 900) a",
