@@ -4,7 +4,7 @@
 #include <utility>
 #include <vector>
 
-#include "sql/executor/select/source_name.h"
+#include "sql/executor/select/plain_filter.h"
 #include "sql/executor/subquery/prepared_select.h"
 #include "sql/executor/subquery/tied_sources.h"
 #include "sql/planner/join_plan.h"
@@ -64,9 +64,11 @@ std::optional<Expr> split_exists(const QueryContext& queries, const Expr& expr) 
     if (ties->group_of(source) == source) blocks.push_back(block_of(source, *ties, around, conditions));
   if (blocks.size() == 1) return std::nullopt;
 
-  // What is no table may fail for a row, which is met only where the others have one.
+  // What is more than a table may fail for a row, which is met only where the others have one.
   const auto is_table = [&](const FromItem& item) {
-    return item.is_named() && find_source_table(queries, item.name) != nullptr;
+    const auto source = find_stored_source(queries, item);
+    const SelectStmt* const filter = source ? source->filter : nullptr;
+    return source && (!filter || !filter->where_clause || is_safe_condition(*filter->where_clause));
   };
   const auto others = std::ranges::stable_partition(blocks, [&](const SelectStmt& part) {
     return is_table(part.from) && std::ranges::all_of(part.joins, is_table, &JoinClause::source);
