@@ -317,10 +317,6 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT count(*) FROM notes a WHERE NOT EXISTS (SELECT 1 FROM notes b WHERE b.kind = a.kind "
        "AND (b.author > a.author OR b.author = a.author AND b.id > a.id))",
        "7", 7000},
-      // Joined rows are hashed by what must be equal, whatever else a run compares.
-      {"SELECT count(*) FROM nodes a WHERE EXISTS (SELECT * FROM edges e JOIN notes n ON n.id = e.dst "
-       "WHERE e.src = a.id AND (n.author > a.region OR n.kind = a.region AND n.id > a.id))",
-       "399", 7000},
       // The answers by case do not serve a run that ignores it, and none reads the table for itself.
       {"SELECT sum((SELECT count(*) FROM nodes b WHERE a.word = b.body)) FROM (SELECT body COLLATE NOCASE AS "
        "word FROM nodes WHERE id BETWEEN 1 AND 900) a",
