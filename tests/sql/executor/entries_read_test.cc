@@ -75,6 +75,10 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       "INSERT INTO marks SELECT a.id * 20 + b.id, (a.id * 7 + b.id * 131) % 2000, a.id % 1000 FROM notes a, "
       "notes b "
       "WHERE b.id <= 20");
+  connection.execute(
+      "CREATE VIEW marked AS SELECT id, region, (SELECT COUNT(*) FROM marks m WHERE m.node = nodes.id) AS "
+      "marks "
+      "FROM nodes WHERE body <> ''");
 
   connection.execute(
       "CREATE TABLE orders (id INTEGER PRIMARY KEY, kind INTEGER, title TEXT, due DATE, data JSONB)");
@@ -503,6 +507,9 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT id FROM (SELECT id, (SELECT COUNT(*) FROM marks WHERE node = n.id) AS c FROM notes n) q "
        "WHERE c > 5 ORDER BY id DESC LIMIT 3",
        "1999 1998 1997", 500},
+      // A page needs the sums of its own rows only, also where the view has a WHERE and joins others.
+      {"SELECT m.marks FROM marked m JOIN notes n ON n.id = m.id ORDER BY m.id DESC LIMIT 2", "0 20", 200},
+      {"SELECT marks FROM marked WHERE marks > region ORDER BY id DESC LIMIT 2", "20 20", 200},
       // More than half of the mails, but these are long.
       {"SELECT count(*) FROM mails WHERE id < 1900 AND folder > 0", "1266", 1400},
   };

@@ -19,6 +19,10 @@
 namespace vorlane {
 namespace {
 
+// Where no tree tells, one of so many rows is taken to satisfy the WHERE. If fewer do, another path is taken
+// in the end.
+constexpr uint64_t kRowsPerHit = 8;
+
 // Whether all rows of the path are read before the first one comes.
 bool is_sorted(const AccessPath& path) { return path.keeps_key_order || path.ordering_index != nullptr; }
 
@@ -60,9 +64,10 @@ class ReadChooser {
   uint64_t count_entries() {
     const uint64_t first_rows = estimate_rows(txn_, table_, bound_.path);
     const uint64_t rows = first_rows > kLittleWork ? cheapest().most : first_rows;
-    const bool ends_at_limit = (bound_.comes_in_order || bound_.ordered_path) &&
-                               (leads_to_hits_only(bound_.path) || read_.split() == nullptr);
-    return ends_at_limit ? std::min(rows, limit_) : rows;
+    const bool are_hits = leads_to_hits_only(bound_.path) || read_.split() == nullptr;
+    const uint64_t rows_per_hit = are_hits ? 1 : kRowsPerHit;
+    const bool ends_at_limit = (bound_.comes_in_order || bound_.ordered_path) && limit_ < rows / rows_per_hit;
+    return ends_at_limit ? limit_ * rows_per_hit : rows;
   }
 
  private:

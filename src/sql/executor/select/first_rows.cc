@@ -35,7 +35,7 @@ bool takes_all_rows(const SelectStmt& block) {
   return !block.limit && !block.offset && !any_child(block.where_clause, expr_has_subquery);
 }
 
-// The same for a source that joins others. Many of its rows may find no partner, so none may take long.
+// The same for the rows of a join in whatever order. Many may find no partner, so none may take long.
 bool gives_rows_soon(const SelectStmt& block) {
   return takes_all_rows(block) && !any_child(block, expr_has_subquery);
 }
@@ -115,7 +115,7 @@ RanOver keep_telling_rows(ColumnRows& rows, const std::optional<LeadingColumn>& 
 
 std::optional<Relation> take_first_rows(const QueryContext& queries, const SelectStmt& block, size_t number,
                                         WantedOutput wanted, uint64_t count, FirstRowsBy way) {
-  const auto passes = block.joins.empty() ? takes_all_rows : gives_rows_soon;
+  const auto passes = block.joins.empty() || !wanted.order_by.empty() ? takes_all_rows : gives_rows_soon;
   if (!comes_from_tables(queries, from_item(block, number), passes)) return std::nullopt;
   wanted.limit = count;
   StreamPtr source = open_source(queries, block, number);
