@@ -312,8 +312,9 @@ std::optional<Expr> take_plain_conditions(std::optional<Expr>& condition, const 
     if (!has_slot)
       plain.push_back(waits ? AllOfExpr{{*part}, /*is_attempt=*/true, /*may_give_up=*/true} : *part);
   }
+  if (plain.empty()) return std::nullopt;
   condition = conjoin(std::move(others));
-  return plain.empty() ? std::nullopt : std::optional(conjoin(std::move(plain)));
+  return conjoin(std::move(plain));
 }
 
 }  // namespace vorlane
