@@ -315,9 +315,10 @@ class JoinedSubqueryBlock final : public RowStream {
 
   void hand_to(const BatchSink& sink) override {
     auto way = Way::Long;
-    const uint64_t entries = count_entries() * (has_keys_ ? 4 : 1);
+    const uint64_t entries = has_keys_ ? 4 * count_entries() : 0;
     for (uint64_t most_work = std::max(kLeastTurn, entries); way == Way::Long; most_work *= 8) {
-      way = hand_written_to(sink, most_work);
+      // Without keys the written form tries all pairs, so the joined one begins.
+      if (has_keys_ || most_work > kLeastTurn) way = hand_written_to(sink, most_work);
       if (way == Way::Long) way = hand_joined_to(sink, kWorkToAsk * most_work);
     }
     if (way == Way::Failed) written_.hand_to(sink);
