@@ -55,6 +55,10 @@ bool JoinDraft::has_unknown_name(const Expr& condition) const {
   return any_expr(condition, [&](const Expr& expr) { return is_name(expr) && !supplied.have(expr); });
 }
 
+bool JoinDraft::knows(const JoinCondition& condition) const {
+  return !expr_has_subquery(condition.expr) && !has_unknown_name(condition.expr);
+}
+
 bool JoinDraft::reads(const Expr& expr, uint32_t source) const {
   return any_expr(expr, [&](const Expr& node) {
     const auto* read = node.as<InputRefExpr>();

@@ -38,6 +38,8 @@ struct JoinDraft {
   bool are_safe(uint32_t begin, uint32_t end) const;
 
   bool has_unknown_name(const Expr& condition) const;
+  // Whether all that it reads are columns of the sources.
+  bool knows(const JoinCondition& condition) const;
   // Of an expression that knows its columns by position.
   bool reads(const Expr& expr, uint32_t source) const;
   // Fills in what the condition reads.

@@ -14,7 +14,6 @@
 #include "sql/planner/move_conditions.h"
 #include "sql/planner/row_order.h"
 #include "sql/planner/table_columns.h"
-#include "sql/tree/expr_traits.h"
 
 namespace vorlane {
 namespace {
@@ -26,7 +25,7 @@ bool hold_back_failures(JoinDraft& draft) {
     if (draft.is_lateral(join)) return false;
     for (JoinCondition& condition : draft.plan.sources[join].on) {
       if (condition.is_safe) continue;
-      if (expr_has_subquery(condition.expr) || draft.has_unknown_name(condition.expr)) return false;
+      if (!draft.knows(condition)) return false;
       condition.sources.resize(join + 1);
       std::iota(condition.sources.begin(), condition.sources.end(), 0);
     }

@@ -36,11 +36,6 @@ JoinType without_unmatched_right_rows(JoinType type) noexcept {
   return type == JoinType::Right ? JoinType::Inner : JoinType::Left;
 }
 
-// Whether all that it reads are columns of the sources.
-bool is_known(const JoinDraft& draft, const JoinCondition& condition) {
-  return !expr_has_subquery(condition.expr) && !draft.has_unknown_name(condition.expr);
-}
-
 // An OR can only be tested where all its tables are together. What is equal in each of its sides joins them
 // by their keys before:
 //
@@ -76,7 +71,7 @@ std::vector<JoinCondition> find_early_parts(const JoinDraft& draft,
   const auto is_made = [&](uint32_t source) { return draft.plan.sources[source].kind == JoinItem::Made; };
   for (const JoinCondition& condition : conditions) {
     if (condition.is_safe && !condition.is_attempt) add_common_equalities(draft, condition.expr, parts);
-    if (condition.is_safe || !is_known(draft, condition)) continue;
+    if (condition.is_safe || !draft.knows(condition)) continue;
     if (auto part = find_safe_part(condition.expr, draft.known)) {
       add_common_equalities(draft, *part, parts);
       add(*std::move(part), /*is_attempt=*/false);
@@ -88,18 +83,11 @@ std::vector<JoinCondition> find_early_parts(const JoinDraft& draft,
   return parts;
 }
 
-void put_nulls(Expr& expr) {
-  if (expr.as<InputRefExpr>())
-    expr = LiteralExpr();
-  else
-    for_each_child(expr, put_nulls);
-}
-
 // Whether a condition that may fail drops the NULLs that stand for a missing row: it can be asked.
 bool drops_missing_row(const JoinDraft& draft, const JoinCondition& condition) {
   if (condition.sources.size() != 1) return false;
   Expr of_nulls = condition.expr;
-  put_nulls(of_nulls);
+  replace_columns(of_nulls, [](const InputRefExpr&) { return LiteralExpr(); });
   if (expr_has_parameter(of_nulls) || !expr_is_constant(of_nulls)) return false;  // the plan may last longer
   const auto value = try_constant(of_nulls, draft.context);
   return value && !is_true(*value);
@@ -177,7 +165,7 @@ void take_failures(JoinDraft& draft, std::vector<Expr>& rest) {
       JoinCondition behind{*conjuncts[i]};
       draft.find_sources(behind, draft.scope);
       // A name may mean something else among all sources, and chance decides once for each pair.
-      const bool may_wait = !on[i].is_safe && is_known(draft, on[i]) && behind.columns == on[i].columns &&
+      const bool may_wait = !on[i].is_safe && draft.knows(on[i]) && behind.columns == on[i].columns &&
                             !any_expr(on[i].expr, varies_by_call);
       if (may_wait) {
         rest.push_back(as_part(conjuncts, i));

@@ -511,9 +511,8 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT m.marks FROM marked m JOIN notes n ON n.id = m.id ORDER BY m.id DESC LIMIT 2", "0 20", 200},
       {"SELECT marks FROM marked WHERE marks > region ORDER BY id DESC LIMIT 2", "20 20", 200},
       // The newest letter of each of a few: no key ties the two tables but what the subquery gives.
-      {"SELECT sum(l.id) FROM nodes n, letters l WHERE n.id > 1995 AND l.id = (SELECT MAX(x.id) FROM letters "
-       "x "
-       "WHERE x.node = n.id)",
+      {"SELECT sum(l.id) FROM nodes n, letters l WHERE n.id > 1995 "
+       "AND l.id = (SELECT MAX(x.id) FROM letters x WHERE x.node = n.id)",
        "25", 60},
       // More than half of the mails, but these are long.
       {"SELECT count(*) FROM mails WHERE id < 1900 AND folder > 0", "1266", 1400},

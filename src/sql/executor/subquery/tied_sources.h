@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstddef>
 #include <optional>
-#include <span>
 #include <vector>
 
 #include "sql/tree/query.h"
@@ -22,7 +21,6 @@ class TiedSources {
 
   // A group has the number of one of its sources.
   size_t group_of(size_t source) const { return groups_[source]; }
-  std::span<const size_t> groups() const noexcept { return groups_; }
   bool are_one_group() const { return std::ranges::count(groups_, groups_.front()) == std::ssize(groups_); }
 
   // The sources that a condition reads of the first ones. Nothing: that is not clear.
