@@ -12,7 +12,6 @@
 #include "sql/planner/costs.h"
 #include "sql/value/sql_error.h"
 #include "sql/value/value_set.h"
-#include "txn/visit_scope.h"
 
 namespace vorlane {
 
@@ -51,7 +50,12 @@ bool JoinReader::keep_sources() {
   const auto streaming = std::ranges::find(sources_, false, &JoinSource::is_kept);
   if (plan_.order == JoinPlan::Order::Any && streaming != sources_.end())
     first_ = static_cast<uint32_t>(streaming - sources_.begin());
-  return filter_ == nullptr || filter_kept_rows();
+  for (uint32_t source = 0; source < sources_.size(); ++source) {
+    if (!sources_[source].is_kept) continue;
+    test_kept_rows(source);
+    if (ends_join(source)) return false;
+  }
+  return true;
 }
 
 // The source with the fewest expected rows; of equal ones the last.
@@ -133,20 +137,10 @@ void JoinReader::keep(uint32_t number, size_t most_bytes) {
   }
   source.is_kept = true;
   source.passing_rows = source.kept_rows().size();
+  test_kept_rows(number);
 }
 
 void JoinReader::read(uint32_t number, const BatchSink& sink) {
-  const uint64_t most_work = most_work_to_filter(number);
-  if (most_work == 0) return read_unfiltered(number, sink);
-  sources_[number].is_filtered = true;
-  const VisitScope work(queries_.txn);
-  const BatchSink filter = filter_->before(number, sink);
-  read_unfiltered(number, [&](Batch& batch) {
-    return work.count() + work.count_pairs() <= most_work ? filter(batch) : sink(batch);
-  });
-}
-
-void JoinReader::read_unfiltered(uint32_t number, const BatchSink& sink) {
   const JoinPlan::Source& source = plan_.sources[number];
   if (source.table != nullptr) return read_partners(sources_, number, sides_, sink);
   if (!source.where) return read_made(number, sink);
@@ -155,37 +149,22 @@ void JoinReader::read_unfiltered(uint32_t number, const BatchSink& sink) {
   read_made(number, [&](Batch& batch) { return filter.pass(batch, sink); });
 }
 
-// A test spares work only where a row is joined with many. Else as many rows are tested behind the joins. So
-// it does for a table that is small beside another one, and before that is read. But the joins may come to
-// few of its rows, so all tests may take no longer than to read the large one.
-uint64_t JoinReader::most_work_to_filter(uint32_t source) const {
-  if (filter_ == nullptr || !filter_->has(source)) return 0;
-  const uint64_t largest = std::ranges::max_element(sources_, {}, &JoinSource::passing_rows)->passing_rows;
-  if (sources_.is_table(source) && sources_[source].passing_rows <= largest / kRowsPerLookup) return largest;
-  const bool is_last = std::ranges::count(sources_, false, &JoinSource::is_kept) == 1;
-  return is_last && meets_many(source) ? UINT64_MAX : 0;
+void JoinReader::test_kept_rows(uint32_t number) {
+  JoinSource& source = sources_[number];
+  if (filter_ == nullptr || !filter_->has(number) || source.is_tested) return;
+  auto passing = filter_->test(number, source.kept_rows(), expect_work_behind(number));
+  if (!passing) return;
+  source.is_tested = true;
+  source.rows = *std::move(passing);
+  source.passing_rows = source.rows->size();
 }
 
-// Once the others are there. A subquery takes as long as so many pairs, and may be asked for rows without a
-// partner.
-bool JoinReader::meets_many(uint32_t source) const {
-  const auto rows = static_cast<double>(sources_[source].passing_rows);
-  return filter_->wants_all_rows() &&
-         expect_joined_rows(plan_, first_, source_rows(), queries_.context) >= rows * kRowsPerSearch;
-}
-
-// False: the join ends, since none of a source is left.
-bool JoinReader::filter_kept_rows() {
-  for (uint32_t number = 0; number < sources_.size(); ++number) {
-    JoinSource& source = sources_[number];
-    if (!source.is_kept || source.is_filtered || !filter_->has(number) || !meets_many(number)) continue;
-    source.rows = keep_rows(plan_.sources[number], [&](const BatchSink& sink) {
-      source.kept_rows().hand_to(filter_->before(number, sink));
-    });
-    source.passing_rows = source.rows->size();
-    if (ends_join(number)) return false;
-  }
-  return true;
+// What the joins will do for the rows of a source. Before the others are there, only what it takes to read
+// these is known.
+double JoinReader::expect_work_behind(uint32_t source) const {
+  if (std::ranges::count(sources_, false, &JoinSource::is_kept) > 1)
+    return sources_.is_table(source) ? static_cast<double>(expect_work()) : 0;
+  return filter_->wants_all_rows() ? expect_joined_rows(plan_, first_, source_rows(), queries_.context) : 0;
 }
 
 // All rows of a source that is no table. Where they are made as they are read, those that the kept sources
@@ -222,10 +201,13 @@ const ColumnRows& JoinReader::rows(uint32_t source) {
 
 void JoinReader::hand_to(uint32_t source, const BatchSink& sink) {
   VORLANE_CHECK(has_kept_sources_, "the sources of a join are read first");
+  const BatchProducer read = [&](const BatchSink& next) { this->read(source, next); };
   if (sources_[source].is_kept)
     rows(source).hand_to(sink);
+  else if (filter_ != nullptr && filter_->has(source))
+    filter_->test_between(source, sources_[source].passing_rows, read, sink);
   else
-    read(source, sink);
+    read(sink);
 }
 
 ColumnRows JoinReader::make_for(const ColumnRows& left, uint32_t number,

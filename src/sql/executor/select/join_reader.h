@@ -74,10 +74,8 @@ class JoinReader {
   void add_keys(uint32_t source, std::vector<Expr>& conditions);
   void keep(uint32_t source, size_t most_bytes = SIZE_MAX);
   void read(uint32_t source, const BatchSink& sink);
-  uint64_t most_work_to_filter(uint32_t source) const;
-  bool meets_many(uint32_t source) const;
-  bool filter_kept_rows();
-  void read_unfiltered(uint32_t source, const BatchSink& sink);
+  double expect_work_behind(uint32_t source) const;
+  void test_kept_rows(uint32_t source);
   void read_made(uint32_t source, const BatchSink& sink);
 
   const QueryContext& queries_;

@@ -24,7 +24,7 @@ struct JoinSource {
   bool has_failed = false;    // so the others are read first
   bool is_too_large = false;
   bool is_kept = false;
-  bool is_filtered = false;             // by the WHERE behind the joins
+  bool is_tested = false;               // by the WHERE behind the joins
   std::optional<ColumnRows> rows = {};  // when it is kept; nothing: the made ones serve as they are
 
   bool is_to_be_made() const noexcept { return open != nullptr; }

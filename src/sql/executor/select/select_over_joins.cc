@@ -270,7 +270,7 @@ class JoinBlock final : public RowStream {
                                                                  join_plan_->scope);
     limit_to(prepared->lasts);
     block_.emplace(queries_, prepared, join_plan_->columns, join_plan_->scope);
-    if (queries_.txn.limits.budget == nullptr) filter_.emplace(*prepared, *join_plan_, *block_);
+    if (queries_.txn.limits.budget == nullptr) filter_.emplace(queries_.txn, *prepared, *join_plan_, *block_);
     return block_->output();
   }
 

@@ -4,10 +4,14 @@
 #include <utility>
 
 #include "sql/eval/bind_names.h"
+#include "sql/executor/select/join_sources.h"
 #include "sql/planner/block_plan.h"
 #include "sql/planner/column_condition.h"
+#include "sql/planner/costs.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
+#include "txn/turn.h"
+#include "txn/visit_scope.h"
 
 namespace vorlane {
 namespace {
@@ -32,8 +36,9 @@ std::optional<uint32_t> find_only_source(const PreparedSelect& prepared, const J
 
 }  // namespace
 
-SourceFilter::SourceFilter(const PreparedSelect& prepared, const JoinPlan& plan, OpenBlock& block)
-    : plan_(plan),
+SourceFilter::SourceFilter(Txn& txn, const PreparedSelect& prepared, const JoinPlan& plan, OpenBlock& block)
+    : txn_(txn),
+      plan_(plan),
       block_(block),
       wants_all_rows_(!prepared.select.limit || !prepared.select.order_by.empty() ||
                       is_grouped(prepared.select)),
@@ -49,11 +54,51 @@ SourceFilter::SourceFilter(const PreparedSelect& prepared, const JoinPlan& plan,
   }
 }
 
-BatchSink SourceFilter::before(uint32_t source, const BatchSink& next) const {
-  return [this, source, &next](Batch& batch) {
-    leave_out_rows(source, batch);
-    return batch.rows.empty() || next(batch);
+std::optional<ColumnRows> SourceFilter::test(uint32_t source, const ColumnRows& rows,
+                                             double work_behind) const {
+  const double spared_work = work_behind - static_cast<double>(rows.size() * kRowsPerSearch);
+  if (spared_work <= 0) return std::nullopt;
+  ColumnRows passing(0);
+  const auto test_all = [&] {
+    passing = keep_rows(plan_.sources[source], [&](const BatchSink& sink) {
+      rows.hand_to([&](Batch& batch) {
+        leave_out_rows(source, batch);
+        return batch.rows.empty() || sink(batch);
+      });
+    });
   };
+  if (!Turn(txn_, static_cast<uint64_t>(std::min(spared_work, 1e18))).take(test_all)) return std::nullopt;
+  return passing;
+}
+
+void SourceFilter::test_between(uint32_t source, uint64_t expected_rows, const BatchProducer& read,
+                                const BatchSink& join) const {
+  const VisitScope work(txn_);
+  uint64_t joined = 0, pairs = 0, tests = 0;
+  const auto join_rows = [&](Batch& batch) {
+    joined += batch.rows.size();
+    const uint64_t before = work.count_pairs();
+    const bool wants_more = join(batch);
+    pairs += work.count_pairs() - before;
+    return wants_more;
+  };
+  const auto test_rows = [&](Batch& batch) {
+    const uint64_t partners = pairs / joined;
+    const uint64_t most = partners < kRowsPerSearch ? 0 : (partners - kRowsPerSearch) * expected_rows;
+    if (tests >= most) return;
+    const uint64_t before = work.count() + work.count_pairs();
+    Turn(txn_, most - tests).take([&] { leave_out_rows(source, batch); });
+    tests += work.count() + work.count_pairs() - before;
+  };
+  read([&](Batch& batch) {
+    const auto end = batch.rows.begin() + static_cast<ptrdiff_t>(1 + batch.rows.size() / kRowsPerSearch);
+    std::vector<uint16_t> others(end, batch.rows.end());
+    batch.rows.erase(end, batch.rows.end());
+    if (!join_rows(batch)) return false;
+    batch.rows = std::move(others);
+    test_rows(batch);
+    return batch.rows.empty() || join_rows(batch);
+  });
 }
 
 // The block knows the columns only by their places behind the joins.

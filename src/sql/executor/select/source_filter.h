@@ -1,11 +1,13 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 #include "sql/executor/select/open_block.h"
 #include "sql/planner/join_plan.h"
 #include "sql/value/batch.h"
+#include "sql/value/column_rows.h"
 
 namespace vorlane {
 
@@ -21,18 +23,24 @@ namespace vorlane {
 class SourceFilter {
  public:
   // The block has `prepared`. All outlive this.
-  SourceFilter(const PreparedSelect& prepared, const JoinPlan& plan, OpenBlock& block);
+  SourceFilter(Txn& txn, const PreparedSelect& prepared, const JoinPlan& plan, OpenBlock& block);
 
   bool has(uint32_t source) const { return !attempts_[source].as<AllOfExpr>()->conditions.empty(); }
   // Whether the block comes to all joined rows.
   bool wants_all_rows() const noexcept { return wants_all_rows_; }
 
-  // A sink for the rows of a source, on their way to the next one, which outlives it.
-  BatchSink before(uint32_t source, const BatchSink& next) const;
+  // Those of the rows of a kept source that pass. Nothing where the tests take longer than what the joins
+  // have to do for the rows: they may come to few of them.
+  std::optional<ColumnRows> test(uint32_t source, const ColumnRows& rows, double work_behind) const;
+  // The same of about so many rows that stream into the joins. Some of each batch are not tested: they tell
+  // how many partners a row has.
+  void test_between(uint32_t source, uint64_t expected_rows, const BatchProducer& read,
+                    const BatchSink& join) const;
 
  private:
   void leave_out_rows(uint32_t source, Batch& batch) const;
 
+  Txn& txn_;
   const JoinPlan& plan_;
   OpenBlock& block_;
   const bool wants_all_rows_;
