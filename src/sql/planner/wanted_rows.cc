@@ -192,8 +192,9 @@ std::optional<SelectStmt> narrow_block(const SelectStmt& block, const WantedOutp
     if (auto moved = output.over_source(condition)) conditions.push_back(*std::move(moved));
 
   // A block that sorts may be cut only by a reader who does not.
-  bool takes_limit = wanted.limit && conditions.size() == safe_parts.size() &&
-                     safe_parts == wanted.conditions && (block.order_by.empty() || wanted.order_by.empty());
+  const bool tests_all = conditions.size() == safe_parts.size() && safe_parts == wanted.conditions;
+  bool takes_limit = wanted.limit && (wanted.asks_for_more || tests_all) &&
+                     (block.order_by.empty() || wanted.order_by.empty());
   std::vector<OrderByItem> order_by = wanted.order_by;
   for (OrderByItem& item : order_by) {
     auto moved = output.over_source(std::move(item.expr));

@@ -26,6 +26,9 @@ struct WantedOutput {
   std::vector<Expr> conditions = {};
   std::vector<OrderByItem> order_by = {};  // where there is a limit: the rest is wanted in this order,
   std::optional<uint64_t> limit = {};      // and only so many of it
+  // Who does not find enough among these asks for more. So they may be the first rows that meet only some of
+  // the conditions.
+  bool asks_for_more = false;
   // Say yes only if keys or indexes lead to the wanted rows, past no more entries than these. Who runs a
   // query again and again for other values asks this first: if each run read a whole table, it would be less
   // work to make all rows once and to keep them. After a no he asks again without this, or drops the query,

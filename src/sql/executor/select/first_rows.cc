@@ -118,14 +118,11 @@ std::optional<Relation> take_first_rows(const QueryContext& queries, const Selec
   const auto passes = block.joins.empty() || !wanted.order_by.empty() ? takes_all_rows : gives_rows_soon;
   if (!comes_from_tables(queries, from_item(block, number), passes)) return std::nullopt;
   wanted.limit = count;
+  wanted.asks_for_more = true;
   StreamPtr source = open_source(queries, block, number);
   if (way == FirstRowsBy::ShortWay)
     wanted.most_entries = std::max(source->count_entries() / kRowsPerLookup, kFewEntries);
-  if (!source->narrow(wanted)) {
-    wanted.conditions.clear();
-    source = open_source(queries, block, number);
-    if (!source->narrow(wanted)) return std::nullopt;
-  }
+  if (!source->narrow(wanted)) return std::nullopt;
   try {
     Relation first = read_all(std::move(source));
     if (first.rows.size() > count) cut(first.rows, wanted.order_by, count, queries.cancel());
