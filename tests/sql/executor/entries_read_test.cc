@@ -371,9 +371,9 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
        "400 401 402 403", 20},
       {"SELECT dst FROM pairs p WHERE src = 100 AND p.dst IN (SELECT id FROM notes)", "400 401 402 403", 20},
       // Only the rows that pass look for partners.
-      {"SELECT o.id FROM notes o LEFT JOIN edges e ON e.src = o.id WHERE o.author = 7 "
+      {"SELECT COUNT(m.id) FROM notes o LEFT JOIN marks m ON m.node = o.id WHERE o.author = 7 "
        "AND (SELECT count(*) FROM tags WHERE id = o.id) > 0",
-       "1 1 1 1 2 2 2 2", 120},
+       "40", 200},
       // The key of the other text begins with that of this one.
       {"SELECT tag FROM tags WHERE tag = 'a'", "a", 2},
       // The long text has the word too, behind the last position of a document.

@@ -56,8 +56,7 @@ SourceFilter::SourceFilter(Txn& txn, const PreparedSelect& prepared, const JoinP
 
 std::optional<ColumnRows> SourceFilter::test(uint32_t source, const ColumnRows& rows,
                                              double work_behind) const {
-  const double spared_work = work_behind - static_cast<double>(rows.size() * kRowsPerSearch);
-  if (spared_work <= 0) return std::nullopt;
+  if (work_behind < static_cast<double>(rows.size() * kRowsPerLookup)) return std::nullopt;
   ColumnRows passing(0);
   const auto test_all = [&] {
     passing = keep_rows(plan_.sources[source], [&](const BatchSink& sink) {
@@ -67,7 +66,7 @@ std::optional<ColumnRows> SourceFilter::test(uint32_t source, const ColumnRows& 
       });
     });
   };
-  if (!Turn(txn_, static_cast<uint64_t>(std::min(spared_work, 1e18))).take(test_all)) return std::nullopt;
+  if (!Turn(txn_, static_cast<uint64_t>(std::min(work_behind, 1e18))).take(test_all)) return std::nullopt;
   return passing;
 }
 
@@ -83,9 +82,8 @@ void SourceFilter::test_between(uint32_t source, uint64_t expected_rows, const B
     return wants_more;
   };
   const auto test_rows = [&](Batch& batch) {
-    const uint64_t partners = pairs / joined;
-    const uint64_t most = partners < kRowsPerSearch ? 0 : (partners - kRowsPerSearch) * expected_rows;
-    if (tests >= most) return;
+    const uint64_t partners = pairs / joined, most = partners * expected_rows;
+    if (partners < kRowsPerSearch || tests >= most) return;
     const uint64_t before = work.count() + work.count_pairs();
     Turn(txn_, most - tests).take([&] { leave_out_rows(source, batch); });
     tests += work.count() + work.count_pairs() - before;

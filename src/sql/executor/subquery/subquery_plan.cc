@@ -123,8 +123,11 @@ bool SubqueryPlan::find_kept_rows() {
 
 RunCosts::Run SubqueryPlan::watch_run() {
   RunCosts* const costs = costs_ && !reads_kept_rows_ ? &*costs_ : nullptr;
-  if (block_ != nullptr && !block_->joins.empty()) return {costs, kRowsPerQuery, kRowsPerLookup};
-  return {costs, block_ != nullptr && block_->from.is_named() ? kRowsPerSearch : kRowsPerQuery};
+  const bool joins = block_ != nullptr && !block_->joins.empty();
+  const uint64_t beginning =
+      !joins && block_ != nullptr && block_->from.is_named() ? kRowsPerSearch : kRowsPerQuery;
+  queries_.txn.limits.add_work(beginning);
+  return {costs, beginning, joins ? kRowsPerLookup : 1};
 }
 
 const std::vector<SourceColumn>& SubqueryPlan::hand_to(const BatchSink& sink) {
