@@ -149,14 +149,12 @@ void JoinReader::read(uint32_t number, const BatchSink& sink) {
   read_made(number, [&](Batch& batch) { return filter.pass(batch, sink); });
 }
 
-void JoinReader::test_kept_rows(uint32_t number) {
-  JoinSource& source = sources_[number];
-  if (filter_ == nullptr || !filter_->has(number) || source.is_tested) return;
-  auto passing = filter_->test(number, source.kept_rows(), expect_work_behind(number));
+void JoinReader::test_kept_rows(uint32_t source) {
+  if (filter_ == nullptr || !filter_->has(source) || sources_[source].is_tested) return;
+  auto passing = filter_->test(source, sources_[source].kept_rows(), expect_work_behind(source));
   if (!passing) return;
-  source.is_tested = true;
-  source.rows = *std::move(passing);
-  source.passing_rows = source.rows->size();
+  sources_.keep_only(source, *std::move(passing));
+  sources_[source].is_tested = true;
 }
 
 // What the joins will do for the rows of a source. Before the others are there, only what it takes to read

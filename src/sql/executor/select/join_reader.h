@@ -44,7 +44,7 @@ class JoinReader {
   RanOver keep_first_rows(uint64_t count, FirstRowsBy way) { return first_rows_.keep_first_rows(count, way); }
 
   // What leaves out rows before they are joined, where this saves work. May be null.
-  void set_filter(const SourceFilter* filter) noexcept { filter_ = filter; }
+  void set_filter(SourceFilter* filter) noexcept { filter_ = filter; }
 
   // Reads the sources, once and after all that stands above. False when one that the join needs has no rows.
   // Else what stands below may be called.
@@ -83,7 +83,7 @@ class JoinReader {
   const JoinPlan& plan_;
   std::vector<RelationPtr>& whole_;
   KeptSides* const sides_;
-  const SourceFilter* filter_ = nullptr;
+  SourceFilter* filter_ = nullptr;
   JoinSources sources_;
   FirstRowsReader first_rows_;
   bool has_kept_sources_ = false;

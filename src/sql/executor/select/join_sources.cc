@@ -35,6 +35,12 @@ ColumnRows keep_rows(const JoinPlan::Source& source, const BatchProducer& produc
   return keep_columns(produce, source.columns.size(), source.read_columns, most_bytes);
 }
 
+void JoinSources::keep_only(uint32_t source, ColumnRows rows) {
+  std::erase_if(keys_of_kept_, [&](const auto& entry) { return entry.first->from == source; });
+  sources_[source].rows = std::move(rows);
+  sources_[source].passing_rows = sources_[source].rows->size();
+}
+
 std::vector<Expr> JoinSources::find_own_conditions(uint32_t number) const {
   std::vector<Expr> conditions = plan_.sources[number].searches;
   if (const std::optional<Expr>& where = plan_.sources[number].where)

@@ -58,6 +58,9 @@ class JoinSources {
   auto begin() const noexcept { return sources_.begin(); }
   auto end() const noexcept { return sources_.end(); }
 
+  // Some of the rows of a kept source take the place of all.
+  void keep_only(uint32_t source, ColumnRows rows);
+
   bool is_table(uint32_t source) const noexcept { return plan_.sources[source].table != nullptr; }
   // What the query says of the rows of this source alone.
   std::vector<Expr> find_own_conditions(uint32_t source) const;

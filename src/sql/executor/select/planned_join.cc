@@ -303,12 +303,12 @@ uint64_t PlannedJoin::count_entries() const {
   return count;
 }
 
-void PlannedJoin::run(const BatchSink& sink, KeptSides* sides, const SourceFilter* filter) {
+void PlannedJoin::run(const BatchSink& sink, KeptSides* sides, SourceFilter* filter) {
   run_over(*take_reader(sides), sink, filter);
 }
 
 RanOver PlannedJoin::run_over_first_rows(uint64_t count, FirstRowsBy way, const BatchSink& sink,
-                                         KeptSides* sides, const SourceFilter* filter) {
+                                         KeptSides* sides, SourceFilter* filter) {
   std::unique_ptr<JoinReader> reader = take_reader(sides);
   auto ran_over = RanOver::None;
   // This also finds the keys that make any way shorter.
@@ -336,9 +336,9 @@ std::unique_ptr<JoinReader> PlannedJoin::take_reader(KeptSides* sides) {
   return std::make_unique<JoinReader>(queries_, *select_, *plan_, std::move(sources), whole_, sides);
 }
 
-void PlannedJoin::run_over(JoinReader& reader, const BatchSink& sink, const SourceFilter* filter) {
+void PlannedJoin::run_over(JoinReader& reader, const BatchSink& sink, SourceFilter* filter) {
   reader.set_filter(filter);  // not before: it might ask for more rows than the first ones need
-  if (reader.keep_sources()) Run(*this, reader).hand_to(sink);
+  if (reader.keep_sources()) Run(*this, reader).hand_to(filter != nullptr ? filter->behind(sink) : sink);
 }
 
 }  // namespace vorlane

@@ -56,11 +56,11 @@ class PlannedJoin {
 
   // Hands on the joined rows, as a BatchProducer does. Those of items that are no tables are made first, as
   // far as the join wants them. `sides` is what runs of this plan share, or null, and so may be `filter`.
-  void run(const BatchSink& sink, KeptSides* sides = nullptr, const SourceFilter* filter = nullptr);
+  void run(const BatchSink& sink, KeptSides* sides = nullptr, SourceFilter* filter = nullptr);
 
   // The same over so many of the plan's `first_rows`, if that way leads to them.
   RanOver run_over_first_rows(uint64_t count, FirstRowsBy way, const BatchSink& sink, KeptSides* sides,
-                              const SourceFilter* filter);
+                              SourceFilter* filter);
 
   // What it takes to run over all, as far as the trees tell.
   uint64_t expect_work(KeptSides* sides);
@@ -75,7 +75,7 @@ class PlannedJoin {
   };
 
   std::unique_ptr<JoinReader> take_reader(KeptSides* sides);
-  void run_over(JoinReader& reader, const BatchSink& sink, const SourceFilter* filter);
+  void run_over(JoinReader& reader, const BatchSink& sink, SourceFilter* filter);
   bool open_for(const JoinPlan& plan);
   JoinItem open(size_t source, std::span<const JoinItem> before);
   JoinItem open_lateral(size_t source, std::span<const JoinItem> before);

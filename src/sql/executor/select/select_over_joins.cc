@@ -274,7 +274,7 @@ class JoinBlock final : public RowStream {
     return block_->output();
   }
 
-  const SourceFilter* find_filter() const noexcept { return filter_ ? &*filter_ : nullptr; }
+  SourceFilter* find_filter() noexcept { return filter_ ? &*filter_ : nullptr; }
 
   bool reopen_sources() override {
     return join_.emplace(queries_, *select_, join_plan_).plan() == join_plan_;

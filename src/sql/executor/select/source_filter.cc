@@ -71,32 +71,35 @@ std::optional<ColumnRows> SourceFilter::test(uint32_t source, const ColumnRows& 
 }
 
 void SourceFilter::test_between(uint32_t source, uint64_t expected_rows, const BatchProducer& read,
-                                const BatchSink& join) const {
+                                const BatchSink& join) {
   const VisitScope work(txn_);
-  uint64_t joined = 0, pairs = 0, tests = 0;
-  const auto join_rows = [&](Batch& batch) {
-    joined += batch.rows.size();
-    const uint64_t before = work.count_pairs();
-    const bool wants_more = join(batch);
-    pairs += work.count_pairs() - before;
-    return wants_more;
-  };
-  const auto test_rows = [&](Batch& batch) {
-    const uint64_t partners = pairs / joined, most = partners * expected_rows;
-    if (partners < kRowsPerSearch || tests >= most) return;
+  uint64_t untested = 0, partners = 0, tests = 0;
+  const auto test = [&](Batch& batch) {
+    const uint64_t most = partners / untested * expected_rows;
+    if (partners < untested * kRowsPerSearch || tests >= most) return;
     const uint64_t before = work.count() + work.count_pairs();
     Turn(txn_, most - tests).take([&] { leave_out_rows(source, batch); });
     tests += work.count() + work.count_pairs() - before;
   };
   read([&](Batch& batch) {
-    const auto end = batch.rows.begin() + static_cast<ptrdiff_t>(1 + batch.rows.size() / kRowsPerSearch);
-    std::vector<uint16_t> others(end, batch.rows.end());
-    batch.rows.erase(end, batch.rows.end());
-    if (!join_rows(batch)) return false;
+    const size_t few = 1 + batch.rows.size() / kRowsPerSearch;
+    std::vector<uint16_t> others(batch.rows.begin() + few, batch.rows.end());
+    batch.rows.resize(few);
+    const uint64_t before = joined_rows_;
+    if (!join(batch)) return false;
+    untested += few;
+    partners += joined_rows_ - before;
     batch.rows = std::move(others);
-    test_rows(batch);
-    return batch.rows.empty() || join_rows(batch);
+    test(batch);
+    return batch.rows.empty() || join(batch);
   });
+}
+
+BatchSink SourceFilter::behind(const BatchSink& next) {
+  return [this, &next](Batch& batch) {
+    joined_rows_ += batch.rows.size();
+    return next(batch);
+  };
 }
 
 // The block knows the columns only by their places behind the joins.

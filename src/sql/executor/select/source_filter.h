@@ -35,7 +35,9 @@ class SourceFilter {
   // The same of about so many rows that stream into the joins. Some of each batch are not tested: they tell
   // how many partners a row has.
   void test_between(uint32_t source, uint64_t expected_rows, const BatchProducer& read,
-                    const BatchSink& join) const;
+                    const BatchSink& join);
+  // A sink for the joined rows, on their way to the next one, which outlives it.
+  BatchSink behind(const BatchSink& next);
 
  private:
   void leave_out_rows(uint32_t source, Batch& batch) const;
@@ -45,6 +47,7 @@ class SourceFilter {
   OpenBlock& block_;
   const bool wants_all_rows_;
   std::vector<Expr> attempts_;  // by source
+  uint64_t joined_rows_ = 0;
 };
 
 }  // namespace vorlane
