@@ -4,11 +4,20 @@
 #include <numeric>
 
 #include "base/ascii.h"
+#include "sql/planner/equalities.h"
 #include "sql/planner/join_plan.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
 
 namespace vorlane {
+namespace {
+
+// Whether it leaves few of all pairs. Of `a.day > b.day` that is not to be expected.
+bool says_equal(const Expr& condition) {
+  return find_equal_sides(condition) || condition.as<InListExpr>() || condition.as<BetweenExpr>();
+}
+
+}  // namespace
 
 TiedSources::TiedSources(size_t sources) : groups_(sources) { std::iota(groups_.begin(), groups_.end(), 0); }
 
@@ -39,6 +48,7 @@ bool TiedSources::tie(const std::optional<Expr>& conditions, const SelectStmt& b
   for (const Expr* part : split_conjuncts(*conditions)) {
     const auto read = read_by(*part, block, visible);
     if (!read) return false;
+    if (!any_expr(*part, says_equal)) continue;
     for (const size_t source : *read)
       std::ranges::replace(groups_, size_t{groups_[source]}, size_t{groups_[read->front()]});
   }
