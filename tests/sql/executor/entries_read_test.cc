@@ -503,6 +503,13 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
        "WHERE o.due < CURRENT_DATE - 30) s JOIN nodes n ON n.id = s.src AND n.id < CURRENT_DATE - DATE "
        "'2000-01-01' WHERE s.id = 100",
        "100", 10},
+      // Only the row around ties these tables together. So their pairs are made just where one has no rows.
+      {"SELECT count(*) FROM nodes a WHERE EXISTS (SELECT 1 FROM letters l, nodes n WHERE l.body = '' "
+       "AND l.kind + l.node = a.id AND n.id = a.region)",
+       "0", 11'000},
+      {"SELECT count(*) FROM notes a WHERE NOT EXISTS (SELECT 1 FROM notes k, nodes n "
+       "WHERE k.kind * 300 = a.id AND n.id = a.author)",
+       "1994", 13'000},
       // What a view counts for each of its rows is counted for the first ones.
       {"SELECT id FROM (SELECT id, (SELECT COUNT(*) FROM marks WHERE node = n.id) AS c FROM notes n) q "
        "WHERE c > 5 ORDER BY id DESC LIMIT 3",
