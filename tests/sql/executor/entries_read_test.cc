@@ -510,6 +510,13 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT count(*) FROM notes a WHERE NOT EXISTS (SELECT 1 FROM notes k, nodes n "
        "WHERE k.kind * 300 = a.id AND n.id = a.author)",
        "1994", 13'000},
+      // No subquery runs for rows behind the first one that passes.
+      {"WITH RECURSIVE r(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM r WHERE i < 500) SELECT i FROM r "
+       "WHERE EXISTS (SELECT 1 FROM marks WHERE node = r.i AND day < 900) LIMIT 1",
+       "1", 10},
+      {"SELECT count(*) FROM nodes a WHERE id < 400 AND EXISTS (SELECT 1 FROM (SELECT src FROM edges "
+       "GROUP BY src) g WHERE NOT EXISTS (SELECT 1 FROM marks WHERE node = g.src AND day > a.id + 1000))",
+       "400", 18'000},
       // What a view counts for each of its rows is counted for the first ones.
       {"SELECT id FROM (SELECT id, (SELECT COUNT(*) FROM marks WHERE node = n.id) AS c FROM notes n) q "
        "WHERE c > 5 ORDER BY id DESC LIMIT 3",
