@@ -112,8 +112,10 @@ StreamPtr open_named_columns(const QueryContext& queries, const SelectStmt& subq
   StreamPtr source = open_source(queries, subquery);
   const std::string qualifier = ascii_lower(subquery.from.qualifier());
   const ColumnScope scope = scope_of_only(source->columns, qualifier);
+  SelectStmt reader = subquery;
+  reader.from = {};  // the names in a derived table mean other columns
   std::vector<bool> is_named(source->columns.size());
-  const bool is_unclear = has_wildcard(subquery) || any_expr(subquery, [&](const Expr& expr) {
+  const bool is_unclear = has_wildcard(subquery) || any_expr(reader, [&](const Expr& expr) {
                             const uint32_t position = named_position(expr, scope, {});
                             if (position < is_named.size()) is_named[position] = true;
                             return position == ColumnScope::kAmbiguous;
