@@ -517,6 +517,9 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT count(*) FROM nodes a WHERE id < 400 AND EXISTS (SELECT 1 FROM (SELECT src FROM edges "
        "GROUP BY src) g WHERE NOT EXISTS (SELECT 1 FROM marks WHERE node = g.src AND day > a.id + 1000))",
        "400", 18'000},
+      {"SELECT id FROM (SELECT id FROM notes n WHERE EXISTS (SELECT 1 FROM edges WHERE dst = n.id)) n "
+       "WHERE (SELECT count(*) FROM marks WHERE node = n.id) > 5 ORDER BY id DESC LIMIT 3",
+       "1999 1998 1997", 200},
       // What a view counts for each of its rows is counted for the first ones.
       {"SELECT id FROM (SELECT id, (SELECT COUNT(*) FROM marks WHERE node = n.id) AS c FROM notes n) q "
        "WHERE c > 5 ORDER BY id DESC LIMIT 3",
