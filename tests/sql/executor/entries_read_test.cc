@@ -520,6 +520,12 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT id FROM (SELECT id FROM notes n WHERE EXISTS (SELECT 1 FROM edges WHERE dst = n.id)) n "
        "WHERE (SELECT count(*) FROM marks WHERE node = n.id) > 5 ORDER BY id DESC LIMIT 3",
        "1999 1998 1997", 200},
+      // The subquery gives each of these rows a set of its own, in which only one value is wanted.
+      {"SELECT count(*) FROM nodes n WHERE region IN (SELECT author FROM notes WHERE id > n.id - 1000)",
+       "2000", 4'200},
+      {"SELECT count(*) FROM notes a JOIN nodes n ON n.id = a.id WHERE a.id IN (SELECT m.node FROM marks m "
+       "JOIN notes b ON b.id = m.node WHERE b.kind < a.id)",
+       "1993", 50'000},
       // What a view counts for each of its rows is counted for the first ones.
       {"SELECT id FROM (SELECT id, (SELECT COUNT(*) FROM marks WHERE node = n.id) AS c FROM notes n) q "
        "WHERE c > 5 ORDER BY id DESC LIMIT 3",
