@@ -503,6 +503,29 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
        "WHERE o.due < CURRENT_DATE - 30) s JOIN nodes n ON n.id = s.src AND n.id < CURRENT_DATE - DATE "
        "'2000-01-01' WHERE s.id = 100",
        "100", 10},
+      // Only the row around ties these tables together. So their pairs are made just where one has no rows.
+      {"SELECT count(*) FROM nodes a WHERE EXISTS (SELECT 1 FROM letters l, nodes n WHERE l.body = '' "
+       "AND l.kind + l.node = a.id AND n.id = a.region)",
+       "0", 11'000},
+      {"SELECT count(*) FROM notes a WHERE NOT EXISTS (SELECT 1 FROM notes k, nodes n "
+       "WHERE k.kind * 300 = a.id AND n.id = a.author)",
+       "1994", 13'000},
+      // No subquery runs for rows behind the first one that passes.
+      {"WITH RECURSIVE r(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM r WHERE i < 500) SELECT i FROM r "
+       "WHERE EXISTS (SELECT 1 FROM marks WHERE node = r.i AND day < 900) LIMIT 1",
+       "1", 10},
+      {"SELECT count(*) FROM nodes a WHERE id < 400 AND EXISTS (SELECT 1 FROM (SELECT src FROM edges "
+       "GROUP BY src) g WHERE NOT EXISTS (SELECT 1 FROM marks WHERE node = g.src AND day > a.id + 1000))",
+       "400", 18'000},
+      {"SELECT id FROM (SELECT id FROM notes n WHERE EXISTS (SELECT 1 FROM edges WHERE dst = n.id)) n "
+       "WHERE (SELECT count(*) FROM marks WHERE node = n.id) > 5 ORDER BY id DESC LIMIT 3",
+       "1999 1998 1997", 200},
+      // The subquery gives each of these rows a set of its own, in which only one value is wanted.
+      {"SELECT count(*) FROM nodes n WHERE region IN (SELECT author FROM notes WHERE id > n.id - 1000)",
+       "2000", 4'200},
+      {"SELECT count(*) FROM notes a JOIN nodes n ON n.id = a.id WHERE a.id IN (SELECT m.node FROM marks m "
+       "JOIN notes b ON b.id = m.node WHERE b.kind < a.id)",
+       "1993", 50'000},
       // What a view counts for each of its rows is counted for the first ones.
       {"SELECT id FROM (SELECT id, (SELECT COUNT(*) FROM marks WHERE node = n.id) AS c FROM notes n) q "
        "WHERE c > 5 ORDER BY id DESC LIMIT 3",

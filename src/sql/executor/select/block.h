@@ -34,6 +34,8 @@ class SelectBlock {
   const std::vector<SourceColumn>& output() const noexcept { return plan_.output; }
   RowWindow window() const { return {select_.offset, select_.limit, evaluate_.context}; }
 
+  // Whether it hands on each row as soon as that comes.
+  bool keeps_no_rows() const noexcept { return plan_.keeps_no_rows(); }
   // Whether any row came to a group in the last run.
   bool has_grouped_rows() const noexcept;
 

@@ -30,12 +30,16 @@ void cut(ColumnRows& rows, std::span<const OrderByItem> order_by, uint64_t count
   rows = rows.take(sorted_rows(sort_columns(rows, sort_by), rows.size(), count, cancel));
 }
 
-// Whether each row of the sources makes one. Where subqueries leave out rows, nobody knows how many.
+// Whether the first rows of a block are made of the first ones of its sources.
+bool has_first_rows(const SelectStmt& block) { return !block.limit && !block.offset; }
+
+// The same for who joins them, or asks again and again. Where subqueries leave out rows, nobody knows how
+// many are read for these.
 bool takes_all_rows(const SelectStmt& block) {
-  return !block.limit && !block.offset && !any_child(block.where_clause, expr_has_subquery);
+  return has_first_rows(block) && !any_child(block.where_clause, expr_has_subquery);
 }
 
-// The same for the rows of a join in whatever order. Many may find no partner, so none may take long.
+// The same in whatever order: none may take long.
 bool gives_rows_soon(const SelectStmt& block) {
   return takes_all_rows(block) && !any_child(block, expr_has_subquery);
 }
@@ -115,7 +119,10 @@ RanOver keep_telling_rows(ColumnRows& rows, const std::optional<LeadingColumn>& 
 
 std::optional<Relation> take_first_rows(const QueryContext& queries, const SelectStmt& block, size_t number,
                                         WantedOutput wanted, uint64_t count, FirstRowsBy way) {
-  const auto passes = block.joins.empty() || !wanted.order_by.empty() ? takes_all_rows : gives_rows_soon;
+  const bool is_alone = block.joins.empty();
+  const auto passes = is_alone && !any_expr(block, is_outer_value) ? has_first_rows
+                      : is_alone || !wanted.order_by.empty()       ? takes_all_rows
+                                                                   : gives_rows_soon;
   if (!comes_from_tables(queries, from_item(block, number), passes)) return std::nullopt;
   wanted.limit = count;
   wanted.asks_for_more = true;

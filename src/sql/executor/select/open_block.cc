@@ -1,5 +1,6 @@
 #include "sql/executor/select/open_block.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace vorlane {
@@ -47,13 +48,28 @@ void OpenBlock::run(const BatchProducer& produce, const BatchSink& sink) {
   run_after_plain_condition(passing, sink);
 }
 
+// So many rows may be enough for LIMIT, before subqueries run for the others.
+bool OpenBlock::hand_on(Batch& batch, uint64_t& few, const BatchSink& sink) {
+  const auto hand_on = [&] {
+    slots_->work_ahead(batch);
+    return sink(batch);
+  };
+  if (batch.rows.size() <= few) return hand_on();
+  const std::vector<uint16_t> rows = std::exchange(batch.rows, {});
+  for (auto first = rows.begin(); first != rows.end(); few *= 2) {
+    const auto last = first + std::min<uint64_t>(few, rows.end() - first);
+    batch.rows.assign(first, last);
+    if (!hand_on()) return false;
+    first = last;
+  }
+  return true;
+}
+
 void OpenBlock::run_after_plain_condition(const BatchProducer& produce, const BatchSink& sink) {
   if (!has_subqueries()) return block_.run_after_where(produce, sink);
   const BatchProducer announced = [this, &produce](const BatchSink& next) {
-    produce([this, &next](Batch& batch) {
-      slots_->work_ahead(batch);
-      return next(batch);
-    });
+    uint64_t few = block_.keeps_no_rows() ? std::max<uint64_t>(window().end(), 1) : UINT64_MAX;
+    produce([&](Batch& batch) { return hand_on(batch, few, next); });
   };
   if (!slots_->vary()) return block_.run(announced, sink);
   block_.run(slots_->number_rows(announced, width_), sink);

@@ -58,6 +58,8 @@ class OpenBlock {
   void filter(const BatchProducer& produce, const BatchSink& sink);
 
  private:
+  bool hand_on(Batch& batch, uint64_t& few, const BatchSink& sink);
+
   const std::shared_ptr<const PreparedSelect> prepared_;  // null: the block has no subqueries,
   std::optional<SubquerySlots> slots_;                    // and so no slots
   const RowEvaluator evaluate_;

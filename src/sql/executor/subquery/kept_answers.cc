@@ -40,6 +40,9 @@ constexpr uint64_t kReadsPerSortedRow = 16, kBytesPerSortedRow = 128;
 // Joined rows that come in another order are held until all of them are there: some 80 MB.
 constexpr uint64_t kMostHeldPairs = 1 << 21;
 
+// Where only the runs tie sources together, more pairs of these are not worth a second try.
+constexpr double kMostUntiedPairs = 1 << 18;
+
 bool is_equality(const Expr& condition) {
   const auto* comparison = condition.as<BinaryExpr>();
   return comparison != nullptr && comparison->op == BinOp::Eq;
@@ -139,7 +142,7 @@ std::unique_ptr<KeptAnswers> KeptAnswers::plan(const QueryContext& queries, cons
   }
   auto answers = std::unique_ptr<KeptAnswers>(new KeptAnswers(queries, std::move(source), std::move(answer),
                                                               std::move(compared), bound, node == nullptr));
-  answers->next_try_ = static_cast<uint64_t>(std::min(pairs, 1e18));
+  answers->untied_pairs_ = pairs;
   return answers;
 }
 
@@ -190,7 +193,9 @@ bool KeptAnswers::prepare(uint64_t cost_of_runs) {
                               : make(*source, scope, std::move(keys), most_rows);
     });
     if (!has_ended) next_try_ *= 2;
-    return may_be_made;
+    const bool are_too_many =
+        untied_pairs_ > 0 && std::max(untied_pairs_, double(cost_of_runs)) > kMostUntiedPairs;
+    return may_be_made && (are_made() || !are_too_many);
   } catch (const SqlError&) {
     return false;  // a run finds out whether it comes to what fails
   }

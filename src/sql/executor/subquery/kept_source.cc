@@ -65,12 +65,18 @@ bool is_foreign(const QueryContext& queries, const SelectStmt& subquery, const C
   });
 }
 
-// By what the runs find their rows of the first source. What reads anything else is left to the run.
-JoinKeys find_keys(const QueryContext& queries, const SelectStmt& subquery, const ColumnScope& scope) {
+// What WHERE says of the rows of the first source alone.
+std::vector<Expr> find_own_conditions(const QueryContext& queries, const SelectStmt& subquery,
+                                      const ColumnScope& scope) {
   std::vector<Expr> conditions;
   for (const Expr* part : split_conjuncts(*subquery.where_clause))
     if (!is_foreign(queries, subquery, scope, *part)) conditions.push_back(*part);
-  return find_outer_keys(queries, std::move(conditions), scope);
+  return conditions;
+}
+
+// By what the runs find their rows of the first source. What reads anything else is left to the run.
+JoinKeys find_keys(const QueryContext& queries, const SelectStmt& subquery, const ColumnScope& scope) {
+  return find_outer_keys(queries, find_own_conditions(queries, subquery, scope), scope);
 }
 
 // What WHERE says of the rows of the table in each run, and cannot fail.
@@ -106,8 +112,10 @@ StreamPtr open_named_columns(const QueryContext& queries, const SelectStmt& subq
   StreamPtr source = open_source(queries, subquery);
   const std::string qualifier = ascii_lower(subquery.from.qualifier());
   const ColumnScope scope = scope_of_only(source->columns, qualifier);
+  SelectStmt reader = subquery;
+  reader.from = {};  // the names in a derived table mean other columns
   std::vector<bool> is_named(source->columns.size());
-  const bool is_unclear = has_wildcard(subquery) || any_expr(subquery, [&](const Expr& expr) {
+  const bool is_unclear = has_wildcard(subquery) || any_expr(reader, [&](const Expr& expr) {
                             const uint32_t position = named_position(expr, scope, {});
                             if (position < is_named.size()) is_named[position] = true;
                             return position == ColumnScope::kAmbiguous;
@@ -137,7 +145,8 @@ uint64_t count_spared_entries(const QueryContext& queries, const SelectStmt& sub
 
 // Whether nobody can tell the rows that hashing finds from those that a run finds by itself.
 bool can_spare_search(const QueryContext& queries, const SelectStmt& subquery, const TableSchema& table) {
-  const AccessPath path = plan_table_access(table, &*subquery.where_clause, queries.context);
+  const Expr where = conjoin(find_own_conditions(queries, subquery, table_scope(table)));
+  const AccessPath path = plan_table_access(table, &where, queries.context);
   if (path.kind == AccessPath::FullScan) return true;
   if (path.kind == AccessPath::InvertedScan && !path.comes_first) return false;
   return path.kind != AccessPath::PkLookup && follows_key_order(path, table) && is_simple_block(subquery) &&

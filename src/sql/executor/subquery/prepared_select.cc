@@ -107,7 +107,7 @@ PreparedSelect::PreparedSelect(const QueryContext& queries, SelectStmt block, co
   if (select.where_clause && table != nullptr)
     made.prepare_where(*select.where_clause, *table, count_wanted_rows(queries, select, *table));
   else if (select.where_clause)
-    made.prepare(*select.where_clause);
+    made.prepare_part(*select.where_clause);
   prepare_columns(select.columns, made);
   for (Expr& key : select.group_by) prepare_group_key(key, made);
   prepare_having(select, scope, made);

@@ -8,6 +8,7 @@
 #include "base/eager.h"
 #include "base/error.h"
 #include "sql/eval/bind_names.h"
+#include "sql/executor/subquery/prepared_select.h"
 #include "sql/executor/subquery/run_subquery.h"
 #include "sql/planner/column_condition.h"
 #include "sql/planner/safe_condition.h"
@@ -44,6 +45,14 @@ std::pair<BinOp, Quantifier> comparison_of(const Expr& expr) {
   if (const auto* quantified = expr.as<QuantifiedExpr>()) return {quantified->op, quantified->quantifier};
   if (expr.as<InSubqueryExpr>()->negated) return {BinOp::NotEq, Quantifier::All};
   return {BinOp::Eq, Quantifier::Any};
+}
+
+// Whether one more condition leaves the block those of its rows that have a value.
+bool can_search(const SelectStmt& block) {
+  return block.from.is_named() && keeps_first_row(block) && !block.limit && block.columns.size() == 1 &&
+         block.columns.front().kind == SelectColumn::Expression &&
+         !expr_contains_aggregate_or_window(block.columns.front().expr) &&
+         !expr_has_subquery(block.columns.front().expr) && !any_expr(block, varies_by_call);
 }
 
 // A set takes kilobytes, however few its members are, and there may be one for each row.
@@ -93,14 +102,23 @@ SubquerySlots::SubquerySlots(const QueryContext& queries, const SlotQueries& mad
 void SubquerySlots::prepare_where(Expr& where, const TableSchema& table, std::optional<uint64_t> wanted) {
   const AskingRows asking{table, where, wanted};
   asking_ = &asking;
-  prepare(where);
+  prepare_part(where);
   asking_ = nullptr;
   if (searched_.empty() || may_search(queries_, searched_, asking)) return;
   replace_by_sets(queries_, std::exchange(searched_, {}), where);
   if (!reads_slot(where)) slots_.clear();
 }
 
-void SubquerySlots::prepare(Expr& expr, bool is_conditional) {
+void SubquerySlots::prepare_part(Expr& condition) {
+  if (auto* const both = condition.as<BinaryExpr>(); both != nullptr && both->op == BinOp::And) {
+    prepare_part(*both->left);
+    prepare_part(*both->right);
+  } else {
+    prepare(condition, false, true);
+  }
+}
+
+void SubquerySlots::prepare(Expr& expr, bool is_conditional, bool is_part) {
   is_conditional |= expr.as<CaseExpr>() || expr.as<CoalesceExpr>();
   for_each_child(expr, [&](Expr& child) { prepare(child, is_conditional); });
   if (!is_subquery(expr)) return;
@@ -118,10 +136,35 @@ void SubquerySlots::prepare(Expr& expr, bool is_conditional) {
     expr = run_subquery(queries_, expr, &row_->columns());
     return;
   }
+  if (is_part) search_own_value(expr, references);
   const Expr* operand = operand_of(expr);
   const bool compares_aggregate = operand != nullptr && expr_contains_aggregate_or_window(*operand);
   expr = compares_aggregate ? add_array_slot(std::move(expr), std::move(references))
                             : add_slot(std::move(expr), std::move(references), false);
+}
+
+// An IN of which each row, or each value, has a set of its own. To look for that value is less work:
+//
+//   before  b.client IN (SELECT client FROM item WHERE bill = b.id)
+//   after   EXISTS (SELECT 1 FROM item WHERE bill = b.id AND b.client = client)
+void SubquerySlots::search_own_value(Expr& part, OuterReferences& references) const {
+  const auto test = as_member_test(part);
+  if (!test || test->negated || !can_search(test->subquery) || references.has_constants()) return;
+  const uint32_t position =
+      named_position(test->operand, row_->columns(), SuppliedRows::of(queries_.context));
+  const auto is_read = [&](uint32_t column) {
+    return std::ranges::count(references.positions(), column) > 0;
+  };
+  const bool reads_key = asking_ != nullptr && std::ranges::all_of(asking_->table.primary_key, is_read);
+  if (position >= row_->columns().size() || !(reads_key || is_read(position))) return;
+  const ParameterExpr value{references.add_column(position), row_->columns().collation_of(position)};
+  SelectStmt block = test->subquery;
+  block.distinct = false;
+  SelectColumn& column = block.columns.front();
+  add_conditions({binary(value, BinOp::Eq, std::exchange(column.expr, LiteralExpr{Value::integer(1)}))},
+                 block.where_clause);
+  part = ExistsExpr{make_box<SelectStmt>(std::move(block))};
+  limit_rows(part);
 }
 
 Expr SubquerySlots::add_member_slots(const MemberSearch& search) {

@@ -61,6 +61,9 @@ class SubquerySlots final : public InputSlotSource {
   // so many; nothing: it comes to all.
   void prepare_where(Expr& where, const TableSchema& table, std::optional<uint64_t> wanted = std::nullopt);
 
+  // The same for a part of WHERE, of which it only matters whether it is true.
+  void prepare_part(Expr& condition);
+
   // Whether there is no slot: nobody needs this object any more.
   bool empty() const noexcept { return slots_.empty(); }
 
@@ -96,7 +99,8 @@ class SubquerySlots final : public InputSlotSource {
     std::vector<std::optional<Value>> row_values = {};  // by the number of the row; 0 is for no row
   };
 
-  void prepare(Expr& expr, bool is_conditional);
+  void prepare(Expr& expr, bool is_conditional, bool is_part = false);
+  void search_own_value(Expr& part, OuterReferences& references) const;
   Expr add_member_slots(const MemberSearch& search);
   Expr add_array_slot(Expr subquery, OuterReferences references);
   InputRefExpr add_slot(Expr subquery, OuterReferences references, bool is_array);
