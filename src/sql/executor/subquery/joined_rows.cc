@@ -6,7 +6,6 @@
 
 #include "sql/executor/subquery/prepared_select.h"
 #include "sql/executor/subquery/tied_sources.h"
-#include "sql/planner/equalities.h"
 #include "sql/planner/join_plan.h"
 #include "sql/planner/output_columns.h"
 #include "sql/planner/safe_condition.h"
@@ -16,20 +15,11 @@
 namespace vorlane {
 namespace {
 
-// With `=` where the text says that in other words.
-Expr as_comparison(const Expr& part) {
-  const auto sides = find_equal_sides(part);
-  return sides && !sides->counts_null ? binary(sides->left, BinOp::Eq, sides->right) : part;
-}
-
 void take_compared_parts(std::optional<Expr>& condition, std::vector<Expr>& compared) {
   if (!any_expr(condition, is_outer_value)) return;
   std::vector<Expr> steady;
   for (const Expr* part : split_conjuncts(*condition))
-    if (any_expr(*part, is_outer_value))
-      compared.push_back(as_comparison(*part));
-    else
-      steady.push_back(*part);
+    (any_expr(*part, is_outer_value) ? compared : steady).push_back(*part);
   condition = steady.empty() ? std::nullopt : std::optional(conjoin(std::move(steady)));
 }
 
