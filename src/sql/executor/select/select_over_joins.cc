@@ -92,7 +92,7 @@ class JoinBlock final : public RowStream {
   // from subqueries, and made of views, serves the next ones.
   void take_turns(const BatchSink& sink) {
     const bool may_repeat = queries_.txn.limits.budget == nullptr;  // which each turn would charge
-    const uint64_t least = block_->has_subqueries() ? kLeastTurnOverAll : kLeastTurn;
+    const uint64_t least = any_expr(*select_, is_subquery) ? kLeastTurnOverAll : kLeastTurn;
     most_work_ = may_repeat ? std::max({4 * join_->expect_work(&*sides_), least, enough_work_}) : UINT64_MAX;
     first_count_.reset();
     const auto begin_by = wants_few_entries_ ? FirstRowsBy::AnyWay : FirstRowsBy::ShortWay;

@@ -244,6 +244,7 @@ bool KeptSource::find_rows() {
   const auto found = look_up();
   // A run of its own may take less: it can stop at the first row, or read a MAX from an index.
   if (!found || (entries_ > 0 && found->size() > costs_.of_one_run())) return false;
+  around_.txn.limits.add_work(found->size() / 2);  // so many entries are read in that time
   matching_->rows.clear();
   matching_->rows.append(hashed_->rows(), *found);
   return true;
