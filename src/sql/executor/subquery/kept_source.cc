@@ -25,6 +25,7 @@
 #include "sql/planner/safe_condition.h"
 #include "sql/planner/simple_condition.h"
 #include "sql/planner/table_columns.h"
+#include "sql/planner/table_select.h"
 #include "sql/planner/wanted_rows.h"
 #include "sql/schema/table_scope.h"
 #include "sql/tree/expr_traits.h"
@@ -135,13 +136,21 @@ uint64_t count_spared_entries(const QueryContext& queries, const SelectStmt& sub
   return source->narrow(wanted) || subquery.limit ? 1 : 0;
 }
 
+// Whether a run finds its first rows at once, since a tree has them in the order of ORDER BY.
+bool leads_to_first_rows(const QueryContext& queries, const SelectStmt& subquery, const TableSchema& table) {
+  if (subquery.order_by.empty()) return false;
+  const TableSelect block(table, subquery, SuppliedRows::of(queries.context));
+  return block.limited_by && choose_read(queries.txn, block.read, queries.context, 1).reads_first_rows_only;
+}
+
 // Whether nobody can tell the rows that hashing finds from those that a run finds by itself.
 bool can_spare_search(const QueryContext& queries, const SelectStmt& subquery, const TableSchema& table) {
   const AccessPath path = plan_table_access(table, &*subquery.where_clause, queries.context);
   if (path.kind == AccessPath::FullScan) return true;
   if (path.kind == AccessPath::InvertedScan && !path.comes_first) return false;
   return path.kind != AccessPath::PkLookup && follows_key_order(path, table) && is_simple_block(subquery) &&
-         subquery.order_by.empty() && adds_no_failure(subquery, table, SuppliedRows::of(queries.context)) &&
+         adds_no_failure(subquery, table, SuppliedRows::of(queries.context)) &&
+         !leads_to_first_rows(queries, subquery, table) &&
          std::ranges::none_of(table.columns, &TableColumn::is_virtual) &&
          queries.txn.limits.budget == nullptr;
 }
