@@ -53,6 +53,17 @@ TEST(Turns, EndWhatTakesFarTooMuchWork) {
       {"SELECT m.id FROM person p JOIN message m ON m.sender = p.id WHERE p.circle = 'family' "
        "AND m.id = (SELECT MAX(id) FROM message WHERE sender = p.id) ORDER BY m.sent DESC LIMIT 20",
        "9900 8499 8498 8497 8496", 25'000},
+      // Who finds a message by what the subquery says of its sender knows the sender, also in a view.
+      {"SELECT m.id FROM person p, message m WHERE m.id = (SELECT MAX(id) FROM message WHERE sender = p.id) "
+       "ORDER BY m.sent DESC LIMIT 3",
+       "9999 9998 9997", 50},
+      {"SELECT COUNT(*) FROM (SELECT id, COUNT(*) FROM person GROUP BY id) p, "
+       "(SELECT id AS n FROM message) m WHERE m.n = (SELECT MAX(id) FROM message WHERE sender = p.id)",
+       "400", 50'000},
+      // No index has the messages of a sender in this order, so they are kept for all that ask.
+      {"SELECT SUM((SELECT m.id FROM message m WHERE m.sender = a.sender AND m.sent <= a.sent "
+       "ORDER BY m.text DESC LIMIT 1)) FROM message a WHERE a.sent < 2000",
+       "1110088", 4'000'000},
       // Each message finds itself among thousands of its sender: the subquery joins them.
       {"SELECT COUNT(*) FROM message a JOIN message m ON m.sender = a.sender AND m.text > 'D' WHERE m.sent = "
        "(SELECT MAX(x.sent) FROM message x WHERE x.sender = a.sender AND x.sent <= a.sent)",

@@ -1,15 +1,19 @@
 #include "sql/executor/select/joined_subquery.h"
 
 #include <algorithm>
+#include <iterator>
 #include <string>
 #include <utility>
 #include <vector>
 
 #include "base/ascii.h"
 #include "sql/eval/bind_names.h"
+#include "sql/executor/scan/choose_read.h"
+#include "sql/executor/select/plain_filter.h"
 #include "sql/executor/select/planned_join.h"
 #include "sql/executor/select/source_name.h"
 #include "sql/executor/subquery/outer_references.h"
+#include "sql/executor/subquery/outer_row.h"
 #include "sql/executor/subquery/run_subquery.h"
 #include "sql/planner/equalities.h"
 #include "sql/planner/output_columns.h"
@@ -51,6 +55,49 @@ std::optional<Test> find_test(const Expr& condition) {
   return is_right ? Test{left, right, counts_null} : Test{right, left, counts_null};
 }
 
+// The item of FROM that stands in front of a name. Null: there is none.
+const FromItem* find_item(const SelectStmt& block, const Expr& name) {
+  for (size_t source = 0; source <= block.joins.size(); ++source)
+    if (const FromItem& item = from_item(block, source);
+        name.as<QualifiedColumnExpr>() && !is_of_other_source(name, item))
+      return &item;
+  return nullptr;
+}
+
+// Whether the expression is the whole key of a table in FROM, and tells one row from all others.
+bool is_id(const Expr& expr, const JoinItem& table) {
+  const ColumnScope scope = scope_of(table.columns);
+  const uint32_t position = named_position(expr, scope, {});
+  const std::vector<ColumnPosition>& key = table.table->primary_key;
+  return key.size() == 1 && key.front() == position &&
+         equals_only_itself({table.table.get(), key.front()}, scope.collation_of(position));
+}
+
+// What a subquery gives of one of its rows. Null: something else.
+const Expr* find_given_value(const SelectStmt& subquery) {
+  if (subquery.columns.size() != 1 || is_wildcard(subquery.columns.front())) return nullptr;
+  const Expr& value = subquery.columns.front().expr;
+  const auto* function = value.as<FunctionExpr>();
+  if (function == nullptr) return &value;
+  const FunctionCall& call = *function->call;
+  return call.args.size() == 1 && (call.name.view() == "MIN" || call.name.view() == "MAX")
+             ? &call.args.front()
+             : nullptr;
+}
+
+// Whether WHERE or an ON has this equality, whichever side comes first.
+bool has_equality(const SelectStmt& block, const BinaryExpr& equality) {
+  const auto is_same = [&](const Expr* part) {
+    const BinaryExpr* other = as_equality(*part);
+    return other != nullptr && ((*other->left == *equality.left && *other->right == *equality.right) ||
+                                (*other->left == *equality.right && *other->right == *equality.left));
+  };
+  const auto has = [&](const std::optional<Expr>& condition) {
+    return condition && std::ranges::any_of(split_conjuncts(*condition), is_same);
+  };
+  return has(block.where_clause) || std::ranges::any_of(block.joins, has, &JoinClause::on_clause);
+}
+
 bool is_table(const QueryContext& queries, const FromItem& item) {
   return item.is_named() && find_source_table(queries, item.name) != nullptr;
 }
@@ -72,7 +119,7 @@ class SubqueryJoiner {
       : queries_(queries), block_(block), plan_(plan), scope_(scope_of_items(plan.sources)) {}
 
   // The conditions are the others of WHERE.
-  std::optional<SelectStmt> join(const Test& test, std::vector<Expr> conditions) const {
+  std::optional<JoinedSubquery> join(const Test& test, std::vector<Expr> conditions) const {
     const auto found = plan_.find_only_source(columns_of(test.operand)),
                asking = plan_.find_only_source(columns_around(test));
     if (!found || !asking || !may_join(*found, *asking)) return std::nullopt;
@@ -89,7 +136,10 @@ class SubqueryJoiner {
     joined.joins.insert(joined.joins.begin() + std::max(*found, *asking) - 1,
                         {JoinType::Cross, *std::move(source)});
     if (has_wildcard(block_)) replace_stars(joined.columns, columns_of_star());
-    return joined;
+    const JoinPlan::Source& rows = plan_.sources[*asking];
+    const Expr* const where = rows.where ? &*rows.where : nullptr;
+    return JoinedSubquery{std::move(joined),
+                          estimate_read(queries_.txn, *rows.table, where, queries_.context)};
   }
 
  private:
@@ -157,10 +207,54 @@ class SubqueryJoiner {
   const ColumnScope scope_;
 };
 
+// What a subquery compares its row with, for the row that the block finds by it.
+std::vector<Expr> find_compared_keys(const QueryContext& queries, const SelectStmt& block, const Test& test) {
+  const SelectStmt& subquery = *test.subquery.as<ScalarSubqueryExpr>()->subquery;
+  const FromItem* const item = find_item(block, test.operand);
+  const Expr* const value = find_given_value(subquery);
+  if (item == nullptr || value == nullptr || test.counts_null || !subquery.where_clause ||
+      !subquery.joins.empty())
+    return {};
+  const auto found = find_joined_table(queries, block, *item),
+             given = find_joined_table(queries, subquery, subquery.from);
+  if (!found || !given || found->table != given->table || !is_id(test.operand, *found) ||
+      !is_id(*value, *given))
+    return {};
+  const ColumnScope scope = scope_of(given->columns);
+  std::vector<Expr> keys;
+  for (const Expr* part : split_conjuncts(*subquery.where_clause)) {
+    if (as_equality(*part) == nullptr) continue;
+    Expr key = *part;
+    auto& equality = *key.as<BinaryExpr>();
+    const bool is_left = named_position(*equality.left, scope, {}) < scope.size();
+    Expr& own = is_left ? *equality.left : *equality.right;
+    const Expr& other = is_left ? *equality.right : *equality.left;
+    const uint32_t position = named_position(own, scope, {});
+    const FromItem* const asking =
+        is_of_other_source(other, subquery.from) ? find_item(block, other) : nullptr;
+    if (position >= scope.size() || asking == nullptr || asking == item) continue;
+    own = named(item->qualifier(), found->columns[position].name.substr(item->qualifier().size() + 1));
+    if (!has_equality(block, equality)) keys.push_back(std::move(key));
+  }
+  return keys;
+}
+
 }  // namespace
 
-std::optional<SelectStmt> join_subquery(const QueryContext& queries, const SelectStmt& block,
-                                        std::shared_ptr<const JoinPlan>& plan) {
+bool add_compared_keys(const QueryContext& queries, SelectStmt& block) {
+  // In a trigger, a source may be called OLD or NEW.
+  if (!block.where_clause || queries.context.trigger_rows != nullptr) return false;
+  std::vector<Expr> keys;
+  for (const Expr* part : split_conjuncts(*block.where_clause))
+    if (const auto test = find_test(*part))
+      std::ranges::move(find_compared_keys(queries, block, *test), std::back_inserter(keys));
+  const bool has_keys = !keys.empty();
+  add_conditions(std::move(keys), block.where_clause);
+  return has_keys;
+}
+
+std::optional<JoinedSubquery> join_subquery(const QueryContext& queries, const SelectStmt& block,
+                                            std::shared_ptr<const JoinPlan>& plan) {
   // In a trigger, a source may be called OLD or NEW.
   if (!block.where_clause || (has_wildcard(block) && !keeps_rows_apart(block)) ||
       queries.context.trigger_rows != nullptr)

@@ -19,8 +19,19 @@ namespace vorlane {
 //           WHERE c.id = ?.?1 AND b.id = ?.?2
 //
 // It gives the same rows in the same order, unless it fails: it may ask for a client to whom the block would
-// not come. Nothing where that is not certain. If it takes a plan of the block to tell, `plan` is that.
-std::optional<SelectStmt> join_subquery(const QueryContext& queries, const SelectStmt& block,
-                                        std::shared_ptr<const JoinPlan>& plan);
+// not come.
+struct JoinedSubquery {
+  SelectStmt block;
+  uint64_t runs;  // about so many, if no LIMIT ends them
+};
+
+// Nothing where that is not certain. If it takes a plan of the block to tell, `plan` is that.
+std::optional<JoinedSubquery> join_subquery(const QueryContext& queries, const SelectStmt& block,
+                                            std::shared_ptr<const JoinPlan>& plan);
+
+// What a subquery says of its row holds for the row that the block finds by it: here `b.client = c.id`. This
+// adds such equalities to WHERE, so that keys lead from one table to the other, also where one is a view.
+// False: there are none but those that the block has.
+bool add_compared_keys(const QueryContext& queries, SelectStmt& block);
 
 }  // namespace vorlane

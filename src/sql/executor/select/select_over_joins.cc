@@ -92,7 +92,7 @@ class JoinBlock final : public RowStream {
   // from subqueries, and made of views, serves the next ones.
   void take_turns(const BatchSink& sink) {
     const bool may_repeat = queries_.txn.limits.budget == nullptr;  // which each turn would charge
-    const uint64_t least = block_->has_subqueries() ? kLeastTurnOverAll : kLeastTurn;
+    const uint64_t least = any_expr(*select_, is_subquery) ? kLeastTurnOverAll : kLeastTurn;
     most_work_ = may_repeat ? std::max({4 * join_->expect_work(&*sides_), least, enough_work_}) : UINT64_MAX;
     first_count_.reset();
     const auto begin_by = wants_few_entries_ ? FirstRowsBy::AnyWay : FirstRowsBy::ShortWay;
@@ -304,21 +304,18 @@ class JoinBlock final : public RowStream {
 // for a row to which the block does not come. So where anything fails, the written one tells.
 class JoinedSubqueryBlock final : public RowStream {
  public:
-  JoinedSubqueryBlock(const QueryContext& queries, const SelectStmt& written, const SelectStmt& joined,
-                      std::shared_ptr<const JoinPlan> plan)
-      : queries_(queries),
-        has_keys_(!plan->links.empty()),
-        written_(queries, written, {}, std::move(plan)),
-        joined_(joined) {
+  // `begins`: the written form may come to few pairs.
+  JoinedSubqueryBlock(const QueryContext& queries, const SelectStmt& written, const JoinedSubquery& joined,
+                      std::shared_ptr<const JoinPlan> plan, bool begins)
+      : queries_(queries), begins_(begins), written_(queries, written, {}, std::move(plan)), joined_(joined) {
     columns = written_.columns;
   }
 
   void hand_to(const BatchSink& sink) override {
     auto way = Way::Long;
-    const uint64_t entries = has_keys_ ? 4 * count_entries() : 0;
-    for (uint64_t most_work = std::max(kLeastTurn, entries); way == Way::Long; most_work *= 8) {
-      // Without keys the written form tries all pairs, so the joined one begins.
-      if (has_keys_ || most_work > kLeastTurn) way = hand_written_to(sink, most_work);
+    const uint64_t enough = begins_ ? std::min(4 * count_entries(), kWorkToAsk * joined_.runs) : 0;
+    for (uint64_t most_work = std::max(kLeastTurn, enough); way == Way::Long; most_work *= 8) {
+      if (begins_ || most_work > kLeastTurn) way = hand_written_to(sink, most_work);
       if (way == Way::Long) way = hand_joined_to(sink, kWorkToAsk * most_work);
     }
     if (way == Way::Failed) written_.hand_to(sink);
@@ -358,7 +355,7 @@ class JoinedSubqueryBlock final : public RowStream {
   Way hand_joined_to(const BatchSink& sink, uint64_t most_work) {
     Turn turn(queries_.txn, most_work);
     const BatchProducer joined = [&](const BatchSink& rows) {
-      JoinBlock block(queries_, joined_);
+      JoinBlock block(queries_, joined_.block);
       block.narrow(wanted_);
       block.hand_to(rows);
     };
@@ -374,9 +371,9 @@ class JoinedSubqueryBlock final : public RowStream {
   bool reopen_sources() override { return written_.reopen(); }
 
   const QueryContext& queries_;
-  const bool has_keys_;  // which may leave few pairs to try
+  const bool begins_;
   JoinBlock written_;
-  const SelectStmt& joined_;
+  const JoinedSubquery& joined_;
   WantedOutput wanted_;
 };
 
@@ -411,13 +408,21 @@ std::vector<SearchedIn> search_members(const QueryContext& queries, SelectStmt& 
   return for_few;
 }
 
-// Null where it would be another block.
-StreamPtr open_joined_subquery(const QueryContext& queries, const SelectStmt& select,
-                               std::shared_ptr<const JoinPlan>& plan) {
-  auto joined = join_subquery(queries, select, plan);
-  if (!joined) return nullptr;
-  const auto kept = std::make_shared<const SelectStmt>(*std::move(joined));
-  auto stream = std::make_unique<JoinedSubqueryBlock>(queries, select, *kept, std::move(plan));
+// `written` gets the keys that its subqueries tell.
+StreamPtr open_with_subqueries(const QueryContext& queries, SelectStmt& written,
+                               std::vector<SearchedIn> searched) {
+  std::shared_ptr<const JoinPlan> plan;
+  std::optional<JoinedSubquery> joined;
+  if (searched.empty() && queries.txn.limits.budget == nullptr)
+    joined = join_subquery(queries, written, plan);
+  bool begins = plan != nullptr && !plan->links.empty();
+  if (add_compared_keys(queries, written)) {
+    plan = nullptr;
+    begins |= written.limit.has_value();  // the page may need few of all that belongs together
+  }
+  if (!joined) return std::make_unique<JoinBlock>(queries, written, std::move(searched), std::move(plan));
+  const auto kept = std::make_shared<const JoinedSubquery>(*std::move(joined));
+  auto stream = std::make_unique<JoinedSubqueryBlock>(queries, written, *kept, std::move(plan), begins);
   stream->keep_alive(kept, Lasts::Always);
   return stream;
 }
@@ -429,12 +434,7 @@ StreamPtr select_over_joins(const QueryContext& queries, const SelectStmt& selec
   const auto with_results = std::make_shared<SelectStmt>(select);
   std::vector<SearchedIn> searched = search_members(queries, *with_results);
   const Lasts lasts = run_constant_subqueries(queries, *with_results);
-  StreamPtr stream;
-  std::shared_ptr<const JoinPlan> plan;
-  if (searched.empty() && queries.txn.limits.budget == nullptr)
-    stream = open_joined_subquery(queries, *with_results, plan);
-  if (stream == nullptr)
-    stream = std::make_unique<JoinBlock>(queries, *with_results, std::move(searched), std::move(plan));
+  StreamPtr stream = open_with_subqueries(queries, *with_results, std::move(searched));
   stream->keep_alive(with_results, lasts);
   return stream;
 }

@@ -22,9 +22,11 @@
 #include "sql/planner/costs.h"
 #include "sql/planner/join_plan.h"
 #include "sql/planner/output_columns.h"
+#include "sql/planner/row_order.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/planner/simple_condition.h"
 #include "sql/planner/table_columns.h"
+#include "sql/planner/table_select.h"
 #include "sql/planner/wanted_rows.h"
 #include "sql/schema/table_scope.h"
 #include "sql/tree/expr_traits.h"
@@ -143,14 +145,38 @@ uint64_t count_spared_entries(const QueryContext& queries, const SelectStmt& sub
   return source->narrow(wanted) || subquery.limit ? 1 : 0;
 }
 
+// Whether the rows might as well come in the order of their keys: ORDER BY sorts by all else that shows.
+bool hides_order(const AccessPath& path, const SelectStmt& subquery, const TableSchema& table) {
+  if (follows_key_order(path, table)) return true;
+  const auto is_sorted = [&](const IndexKey& key) {
+    const auto* const column = std::get_if<KeyColumn>(&key);
+    return column != nullptr &&
+           equals_only_itself({&table, column->position},
+                              table.columns[column->position].comparison_collation()) &&
+           std::ranges::any_of(subquery.order_by, [&](const OrderByItem& item) {
+             return find_sorted_column(item, subquery, table_scope(table), {}) == column->position;
+           });
+  };
+  return path.kind == AccessPath::IndexScan && path.ordering_index == nullptr && keeps_rows_apart(subquery) &&
+         std::all_of(path.index->keys.begin() + path.equal.size(), path.index->keys.end(), is_sorted);
+}
+
+// Whether a run finds its first rows at once, since a tree has them in the order of ORDER BY.
+bool leads_to_first_rows(const QueryContext& queries, const SelectStmt& subquery, const TableSchema& table) {
+  if (subquery.order_by.empty()) return false;
+  const TableSelect block(table, subquery, SuppliedRows::of(queries.context));
+  return block.limited_by && choose_read(queries.txn, block.read, queries.context, 1).reads_first_rows_only;
+}
+
 // Whether nobody can tell the rows that hashing finds from those that a run finds by itself.
 bool can_spare_search(const QueryContext& queries, const SelectStmt& subquery, const TableSchema& table) {
   const Expr where = conjoin(find_own_conditions(queries, subquery, table_scope(table)));
   const AccessPath path = plan_table_access(table, &where, queries.context);
   if (path.kind == AccessPath::FullScan) return true;
   if (path.kind == AccessPath::InvertedScan && !path.comes_first) return false;
-  return path.kind != AccessPath::PkLookup && follows_key_order(path, table) && is_simple_block(subquery) &&
-         subquery.order_by.empty() && adds_no_failure(subquery, table, SuppliedRows::of(queries.context)) &&
+  return path.kind != AccessPath::PkLookup && hides_order(path, subquery, table) &&
+         is_simple_block(subquery) && adds_no_failure(subquery, table, SuppliedRows::of(queries.context)) &&
+         !leads_to_first_rows(queries, subquery, table) &&
          std::ranges::none_of(table.columns, &TableColumn::is_virtual) &&
          queries.txn.limits.budget == nullptr;
 }
@@ -253,6 +279,7 @@ bool KeptSource::find_rows() {
   const auto found = look_up();
   // A run of its own may take less: it can stop at the first row, or read a MAX from an index.
   if (!found || (entries_ > 0 && found->size() > costs_.of_one_run())) return false;
+  around_.txn.limits.add_work(found->size() / 2);  // so many entries are read in that time
   matching_->rows.clear();
   matching_->rows.append(hashed_->rows(), *found);
   return true;
