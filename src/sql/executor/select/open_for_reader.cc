@@ -8,13 +8,9 @@
 
 #include "base/ascii.h"
 #include "sql/executor/query.h"
-#include "sql/executor/select/source_name.h"
-#include "sql/executor/select/view.h"
-#include "sql/planner/join_plan.h"
 #include "sql/planner/output_columns.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
-#include "sql/value/check_stack.h"
 
 namespace vorlane {
 namespace {
@@ -54,32 +50,6 @@ std::optional<Names> find_read_names(const SelectStmt& block) {
   return names;
 }
 
-bool may_read_subquery(const QueryContext& queries, const SelectQuery& query);
-
-// Whether a column of the query may hold a subquery, or come from one that does.
-bool may_give_subquery(const QueryContext& queries, const SelectQuery& query) {
-  const auto* block = query.body.as<SelectStmt>();
-  return block != nullptr &&
-         (any_child(block->columns, expr_has_subquery) || may_read_subquery(queries, query));
-}
-
-// Whether a view or a derived table in its FROM does. An entry of WITH may hide a view.
-bool may_read_subquery(const QueryContext& queries, const SelectQuery& query) {
-  check_stack();
-  if (!query.ctes.empty()) return false;
-  const auto& block = *query.body.as<SelectStmt>();
-  for (size_t source = 0; source <= block.joins.size(); ++source) {
-    const FromItem& item = from_item(block, source);
-    if (item.subquery && may_give_subquery(queries, item.subquery->query)) return true;
-    const ViewPtr view = item.is_named() ? find_source_view(queries, item.name) : nullptr;
-    if (view == nullptr) continue;
-    const ViewContext inside(queries);
-    inside.check_depth(*view);
-    if (may_give_subquery(inside.queries(), parsed_query(*view))) return true;
-  }
-  return false;
-}
-
 // Whether GROUP BY or ORDER BY may mean an item of the select list by its position.
 bool has_positions(const SelectStmt& block) {
   return any_child(block.group_by, [](const Expr& key) { return key.as<LiteralExpr>() != nullptr; }) ||
@@ -109,7 +79,7 @@ std::vector<size_t> find_unread_items(const SelectStmt& block, std::span<const s
 }
 
 // Null where the query has to be opened as it is written.
-std::shared_ptr<const SelectQuery> leave_out_unread(const QueryContext& queries, const SelectQuery& query,
+std::shared_ptr<const SelectQuery> leave_out_unread(const SelectQuery& query,
                                                     std::span<const std::string> names,
                                                     const SelectStmt& reader) {
   const auto* written = query.body.as<SelectStmt>();
@@ -119,12 +89,8 @@ std::shared_ptr<const SelectQuery> leave_out_unread(const QueryContext& queries,
   const bool has_star = has_wildcard(*written);
   const std::optional<Names> read = find_read_names(reader);
   if (!read || (has_star && !names.empty())) return nullptr;
-  std::vector<size_t> unread = find_unread_items(*written, names, *read);
+  const std::vector<size_t> unread = find_unread_items(*written, names, *read);
   if (unread.empty() && !has_star) return nullptr;
-  if (!may_read_subquery(queries, query)) {
-    std::erase_if(unread, [&](size_t i) { return !expr_has_subquery(written->columns[i].expr); });
-    if (unread.empty()) return nullptr;
-  }
 
   auto narrower = std::make_shared<SelectQuery>(query);
   auto& block = *narrower->body.as<SelectStmt>();
@@ -140,7 +106,7 @@ std::shared_ptr<const SelectQuery> leave_out_unread(const QueryContext& queries,
 
 StreamPtr open_for_reader(const QueryContext& queries, const SelectQuery& query,
                           std::span<const std::string> names, const SelectStmt& reader) {
-  const auto narrower = leave_out_unread(queries, query, names, reader);
+  const auto narrower = leave_out_unread(query, names, reader);
   StreamPtr stream = open_query(queries, narrower != nullptr ? *narrower : query);
   if (narrower != nullptr) stream->keep_alive(narrower, Lasts::Always);
   for (size_t i = 0; i < std::min(names.size(), stream->columns.size()); ++i)

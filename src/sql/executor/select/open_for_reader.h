@@ -9,7 +9,7 @@
 
 namespace vorlane {
 
-// Opens a query that stands in the FROM of a block. Subqueries run only in the columns that the block names:
+// Opens a query that stands in the FROM of a block. It works out only the columns that the block names:
 //
 //   SELECT COUNT(*) FROM (SELECT id, (SELECT MAX(day) FROM bill WHERE client = c.id) AS last FROM client c) q
 //
