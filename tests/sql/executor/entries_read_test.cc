@@ -503,6 +503,11 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
        "WHERE o.due < CURRENT_DATE - 30) s JOIN nodes n ON n.id = s.src AND n.id < CURRENT_DATE - DATE "
        "'2000-01-01' WHERE s.id = 100",
        "100", 10},
+      // What nobody reads of a derived table is not computed, and hides no key or count of its table.
+      {"SELECT count(*) FROM (SELECT id, upper(body) AS name, (SELECT max(dst) FROM edges) FROM nodes) q",
+       "2001", 1},
+      {"SELECT q.id FROM tags t JOIN (SELECT id, upper(body) AS name FROM nodes) q ON q.id = t.id", "1 2",
+       10},
       // What a view counts for each of its rows is counted for the first ones.
       {"SELECT id FROM (SELECT id, (SELECT COUNT(*) FROM marks WHERE node = n.id) AS c FROM notes n) q "
        "WHERE c > 5 ORDER BY id DESC LIMIT 3",

@@ -117,4 +117,10 @@ StreamPtr open_for_reader(const QueryContext& queries, const SelectQuery& query,
   return stream;
 }
 
+bool does_without(const SelectStmt* reader, std::string_view name) {
+  if (reader == nullptr || has_wildcard(*reader)) return false;
+  const std::optional<Names> read = find_read_names(*reader);
+  return read && !has(*read, name);
+}
+
 }  // namespace vorlane

@@ -2,6 +2,7 @@
 
 #include <span>
 #include <string>
+#include <string_view>
 
 #include "sql/executor/query_context.h"
 #include "sql/executor/row_stream.h"
@@ -17,5 +18,8 @@ namespace vorlane {
 // the first columns.
 StreamPtr open_for_reader(const QueryContext& queries, const SelectQuery& query,
                           std::span<const std::string> names, const SelectStmt& reader);
+
+// Whether a block reads no column of this name from its sources. Null: it is not known, and may read all.
+bool does_without(const SelectStmt* reader, std::string_view name);
 
 }  // namespace vorlane
