@@ -237,7 +237,7 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
        "499", 100},
       {"SELECT (SELECT min(dst) FROM pairs) - (SELECT max(dst) FROM pairs)", "-1999", 40},
       {"SELECT count(*) FROM nodes n JOIN pairs p ON p.src = n.id WHERE n.body = 'the w77'", "4", 2100},
-      // A view that computes a column is no join of tables for the block, but it hears what that wants.
+      // A view that computes what the block reads is no join of tables for it, but hears what it wants.
       {"SELECT s.sum FROM nodes n JOIN sums s ON s.src = n.id WHERE n.body = 'the w77'", "308 310 310 312",
        2100},
       {"SELECT sum FROM sums WHERE region % 2 = 0 AND NOT gone ORDER BY src DESC LIMIT 2", "2000 1996", 60},
@@ -508,6 +508,9 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
        "2001", 1},
       {"SELECT q.id FROM tags t JOIN (SELECT id, upper(body) AS name FROM nodes) q ON q.id = t.id", "1 2",
        10},
+      {"SELECT s.src FROM sums s JOIN nodes n ON n.id = s.region WHERE s.region = 1 ORDER BY s.src DESC "
+       "LIMIT 2",
+       "499 499", 40},
       // What a view counts for each of its rows is counted for the first ones.
       {"SELECT id FROM (SELECT id, (SELECT COUNT(*) FROM marks WHERE node = n.id) AS c FROM notes n) q "
        "WHERE c > 5 ORDER BY id DESC LIMIT 3",
