@@ -363,10 +363,12 @@ void KeyTable::add_by_offset(const Batch& batch) {
   numbers_.resize(rows.size());
   const std::span<uint32_t> index = by_offset_, numbers = numbers_;
   const int64_t lowest = lowest_;
+  const bool has_nulls = column.form == Column::Nulls || column.nulls != nullptr;
   auto next = static_cast<uint32_t>(size());
   for (size_t i = 0; i < rows.size(); ++i) {
     const uint16_t row = rows[i];
-    uint32_t& number = column.is_null(row) ? index.back() : index[distance(lowest, column.numbers()[row])];
+    uint32_t& number =
+        has_nulls && column.is_null(row) ? index.back() : index[distance(lowest, column.numbers()[row])];
     if (number == kNoRow) {
       number = next++;
       new_.rows.push_back(row);

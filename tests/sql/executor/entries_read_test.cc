@@ -237,10 +237,18 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
        "499", 100},
       {"SELECT (SELECT min(dst) FROM pairs) - (SELECT max(dst) FROM pairs)", "-1999", 40},
       {"SELECT count(*) FROM nodes n JOIN pairs p ON p.src = n.id WHERE n.body = 'the w77'", "4", 2100},
-      // A view that computes a column is no join of tables for the block, but it hears what that wants.
+      // A view that computes what the block reads is no join of tables for it, but hears what it wants.
       {"SELECT s.sum FROM nodes n JOIN sums s ON s.src = n.id WHERE n.body = 'the w77'", "308 310 310 312",
        2100},
       {"SELECT sum FROM sums WHERE region % 2 = 0 AND NOT gone ORDER BY src DESC LIMIT 2", "2000 1996", 60},
+      // What nobody reads of a derived table is not computed, and hides no key or count of its table.
+      {"SELECT count(*) FROM (SELECT id, upper(body) AS name, (SELECT max(dst) FROM edges) FROM nodes) q",
+       "2001", 1},
+      {"SELECT q.id FROM tags t JOIN (SELECT id, upper(body) AS name FROM nodes) q ON q.id = t.id", "1 2",
+       10},
+      {"SELECT s.src FROM sums s JOIN nodes n ON n.id = s.region WHERE s.region = 1 ORDER BY s.src DESC "
+       "LIMIT 2",
+       "499 499", 40},
       // The tables of a view are joined with those of the block: keys lead from any of them to the others.
       {"SELECT p.dst FROM tags t JOIN edges e ON e.src = t.id JOIN pairs p ON p.src = e.dst WHERE t.tag = "
        "'a'",
@@ -270,6 +278,7 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT 9 NOT IN (SELECT region FROM nodes)", "TRUE", 2},
       {"SELECT id FROM nodes WHERE id < 3 AND id NOT IN (SELECT dst FROM edges)", "0", 8},
       {"SELECT id FROM nodes WHERE id IN (5, 77) AND id IN (SELECT kind FROM notes)", "5", 8},
+      {"SELECT id FROM nodes WHERE id < 3 AND id IN (SELECT number FROM words WHERE number > 1)", "2", 8},
       // No key leads from a text to numbers, so they are read once for all rows.
       {"SELECT id FROM nodes WHERE id IN (3, 4, 5) AND body NOT IN (SELECT dst FROM edges)", "3 4 5", 2010},
       {"SELECT n.id FROM nodes n JOIN tags t ON t.id = n.region WHERE EXISTS (SELECT 1 FROM edges e "

@@ -27,7 +27,7 @@ StreamPtr open_no_source() {
 // The block over a stored table, be that named in FROM or behind a view or a derived table that only leaves
 // out some of it. Null: the source is something else.
 StreamPtr select_over_stored_rows(const QueryContext& queries, const SelectStmt& select) {
-  const auto source = find_stored_source(queries, select.from);
+  const auto source = find_stored_source(queries, select.from, &select);
   if (!source) return nullptr;
   if (source->filter == nullptr) return select_over_table(queries, select, *source->table);
   auto merged = merge_filter(*source, select, SuppliedRows::of(queries.context));

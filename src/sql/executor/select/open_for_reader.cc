@@ -8,6 +8,8 @@
 
 #include "base/ascii.h"
 #include "sql/executor/query.h"
+#include "sql/executor/select/plain_filter.h"
+#include "sql/planner/join_plan.h"
 #include "sql/planner/output_columns.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
@@ -78,8 +80,27 @@ std::vector<size_t> find_unread_items(const SelectStmt& block, std::span<const s
   return unread;
 }
 
+// The columns of what a block reads. Nothing: only opening that tells.
+std::optional<ColumnScope> find_scope(const QueryContext& queries, const SelectStmt& block) {
+  std::vector<JoinItem> tables;
+  for (size_t number = 0; number <= block.joins.size(); ++number) {
+    auto table = find_joined_table(queries, block, from_item(block, number));
+    if (!table) return std::nullopt;
+    tables.push_back(*std::move(table));
+  }
+  return scope_of_items(tables);
+}
+
+// Whether the names outside of subqueries are columns there: who has misspelt one is to hear of it.
+bool knows_names(const Expr& expr, const ColumnScope& scope, SuppliedRows supplied) {
+  return expr_has_subquery(expr) || !any_expr(expr, [&](const Expr& node) {
+           return is_name(node) && !supplied.have(node) &&
+                  named_position(node, scope, supplied) >= scope.size();
+         });
+}
+
 // Null where the query has to be opened as it is written.
-std::shared_ptr<const SelectQuery> leave_out_unread(const SelectQuery& query,
+std::shared_ptr<const SelectQuery> leave_out_unread(const QueryContext& queries, const SelectQuery& query,
                                                     std::span<const std::string> names,
                                                     const SelectStmt& reader) {
   const auto* written = query.body.as<SelectStmt>();
@@ -89,7 +110,11 @@ std::shared_ptr<const SelectQuery> leave_out_unread(const SelectQuery& query,
   const bool has_star = has_wildcard(*written);
   const std::optional<Names> read = find_read_names(reader);
   if (!read || (has_star && !names.empty())) return nullptr;
-  const std::vector<size_t> unread = find_unread_items(*written, names, *read);
+  std::vector<size_t> unread = find_unread_items(*written, names, *read);
+  if (const auto scope = unread.empty() ? std::nullopt : find_scope(queries, *written))
+    std::erase_if(unread, [&](size_t i) {
+      return !knows_names(written->columns[i].expr, *scope, SuppliedRows::of(queries.context));
+    });
   if (unread.empty() && !has_star) return nullptr;
 
   auto narrower = std::make_shared<SelectQuery>(query);
@@ -106,7 +131,7 @@ std::shared_ptr<const SelectQuery> leave_out_unread(const SelectQuery& query,
 
 StreamPtr open_for_reader(const QueryContext& queries, const SelectQuery& query,
                           std::span<const std::string> names, const SelectStmt& reader) {
-  const auto narrower = leave_out_unread(query, names, reader);
+  const auto narrower = leave_out_unread(queries, query, names, reader);
   StreamPtr stream = open_query(queries, narrower != nullptr ? *narrower : query);
   if (narrower != nullptr) stream->keep_alive(narrower, Lasts::Always);
   for (size_t i = 0; i < std::min(names.size(), stream->columns.size()); ++i)
@@ -115,6 +140,13 @@ StreamPtr open_for_reader(const QueryContext& queries, const SelectQuery& query,
       column.text_length = 0;
     }
   return stream;
+}
+
+bool does_without(const SelectStmt* reader, std::string_view name, const Expr& computed,
+                  const ColumnScope& scope, SuppliedRows supplied) {
+  if (reader == nullptr || has_wildcard(*reader) || !knows_names(computed, scope, supplied)) return false;
+  const std::optional<Names> read = find_read_names(*reader);
+  return read && !has(*read, name);
 }
 
 }  // namespace vorlane

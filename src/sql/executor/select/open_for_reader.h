@@ -2,7 +2,9 @@
 
 #include <span>
 #include <string>
+#include <string_view>
 
+#include "sql/eval/bind_names.h"
 #include "sql/executor/query_context.h"
 #include "sql/executor/row_stream.h"
 #include "sql/tree/query.h"
@@ -17,5 +19,10 @@ namespace vorlane {
 // the first columns.
 StreamPtr open_for_reader(const QueryContext& queries, const SelectQuery& query,
                           std::span<const std::string> names, const SelectStmt& reader);
+
+// Whether a block needs no column of this name from a source that computes it of the columns in `scope`.
+// Null: the reader is not known, and may read all.
+bool does_without(const SelectStmt* reader, std::string_view name, const Expr& computed,
+                  const ColumnScope& scope, SuppliedRows supplied);
 
 }  // namespace vorlane

@@ -5,6 +5,7 @@
 
 #include "base/ascii.h"
 #include "sql/eval/bind_names.h"
+#include "sql/executor/select/open_for_reader.h"
 #include "sql/executor/select/source_name.h"
 #include "sql/executor/select/view.h"
 #include "sql/planner/access_path.h"
@@ -28,24 +29,27 @@ const SelectStmt* find_plain_filter(const SelectQuery& query) {
   const auto* block = query.ctes.empty() ? query.body.as<SelectStmt>() : nullptr;
   const bool is_plain = block != nullptr && block->from.is_named() && block->joins.empty() &&
                         (is_star(*block) || !has_wildcard(*block)) && can_run_in_pieces(*block) &&
-                        !any_child(*block, expr_has_subquery);
+                        !any_child(block->where_clause, expr_has_subquery);
   return is_plain ? block : nullptr;
 }
 
-// Nothing: it gives something else than different columns of the table, each by a name that means nothing
-// else.
+// Nothing: the reader may see something else than different columns of the table, each by a name that means
+// nothing else.
 std::optional<std::vector<GivenColumn>> find_given_columns(const SelectStmt& filter, const TableSchema& table,
                                                            std::span<const std::string> names,
-                                                           SuppliedRows supplied) {
+                                                           SuppliedRows supplied, const SelectStmt* reader) {
   std::vector<GivenColumn> given;
-  if (is_star(filter) && names.empty()) return given;
   const std::vector<uint32_t> positions = output_positions(filter.columns, table_scope(table), supplied);
   for (size_t i = 0; i < positions.size(); ++i) {
-    if (positions[i] >= table.columns.size()) return std::nullopt;
     const auto position = static_cast<ColumnPosition>(positions[i]);
     std::string name = i < names.size()  ? names[i]
                        : is_star(filter) ? table.columns[position].name
                                          : output_name(filter.columns[i]);
+    if (positions[i] >= table.columns.size()) {
+      if (!does_without(reader, name, filter.columns[i].expr, table_scope(table), supplied))
+        return std::nullopt;
+      continue;
+    }
     const auto is_taken = [&](const GivenColumn& other) {
       return other.column == position || equals_ignore_case(other.name, name);
     };
@@ -61,41 +65,53 @@ bool reads_trigger_rows(const SelectStmt& filter, const StatementContext& contex
   return supplied.old_and_new && any_expr(filter, [&](const Expr& expr) { return supplied.have(expr); });
 }
 
-// Whether the rows that it leaves are in the order of their keys.
-bool keeps_key_order(const SelectStmt& filter, const TableSchema& table, const StatementContext& context) {
-  const std::optional<Expr>& where = filter.where_clause;
-  return !where || follows_key_order(plan_table_access(table, &*where, context), table);
+// Nothing where the filter leaves its rows in another order than that of their keys.
+std::optional<StoredSource> in_key_order(const QueryContext& queries, StoredSource source) {
+  const std::optional<Expr>& where = source.filter->where_clause;
+  const TableSchema& table = *source.table;
+  if (where && !follows_key_order(plan_table_access(table, &*where, queries.context), table))
+    return std::nullopt;
+  source.order = RowOrder::OfKey;
+  return source;
 }
 
-std::optional<StoredSource> make_source(TablePtr table, const SelectStmt& filter,
-                                        std::span<const std::string> names, SuppliedRows supplied) {
-  auto given = table != nullptr ? find_given_columns(filter, *table, names, supplied) : std::nullopt;
+std::optional<StoredSource> make_source(const QueryContext& queries, TablePtr table, const SelectStmt& filter,
+                                        std::span<const std::string> names, SuppliedRows supplied,
+                                        const SelectStmt* reader) {
+  if (table == nullptr) return std::nullopt;
+  if (is_star(filter) && names.empty()) return StoredSource{std::move(table), &filter};
+  auto given = find_given_columns(filter, *table, names, supplied, reader);
   if (!given) return std::nullopt;
-  return StoredSource{std::move(table), &filter, *std::move(given)};
+  StoredSource source{std::move(table), &filter, std::move(given)};
+  if (source.given->size() == filter.columns.size() || is_star(filter)) return source;
+  return in_key_order(queries, std::move(source));
 }
 
-std::optional<StoredSource> find_source_of_view(const QueryContext& queries, const ViewDef& view) {
+std::optional<StoredSource> find_source_of_view(const QueryContext& queries, const ViewDef& view,
+                                                const SelectStmt* reader) {
   const SelectStmt* const filter = find_plain_filter(parsed_query(view));
   if (filter == nullptr || reads_trigger_rows(*filter, queries.context)) return std::nullopt;
-  return make_source(find_source_table(StoredTextCatalog(queries.catalog).get(), filter->from.name), *filter,
-                     view.columns, {});
+  return make_source(queries, find_source_table(StoredTextCatalog(queries.catalog).get(), filter->from.name),
+                     *filter, view.columns, {}, reader);
 }
 
-std::optional<StoredSource> find_source_of_query(const QueryContext& queries, const DerivedTable& derived) {
+std::optional<StoredSource> find_source_of_query(const QueryContext& queries, const DerivedTable& derived,
+                                                 const SelectStmt* reader) {
   const SelectStmt* const filter = derived.lateral ? nullptr : find_plain_filter(derived.query);
   if (filter == nullptr) return std::nullopt;
-  return make_source(find_source_table(queries, filter->from.name), *filter, {},
-                     SuppliedRows::of(queries.context));
+  return make_source(queries, find_source_table(queries, filter->from.name), *filter, {},
+                     SuppliedRows::of(queries.context), reader);
 }
 
 // The rows behind the item, in whatever order.
-std::optional<StoredSource> find_rows(const QueryContext& queries, const FromItem& item) {
-  if (item.subquery) return find_source_of_query(queries, *item.subquery);
+std::optional<StoredSource> find_rows(const QueryContext& queries, const FromItem& item,
+                                      const SelectStmt* reader) {
+  if (item.subquery) return find_source_of_query(queries, *item.subquery, reader);
   if (!item.is_named()) return std::nullopt;
   const NamedSource source = find_source(queries, item.name);
   if (const auto* table = std::get_if<TablePtr>(&source)) return StoredSource{*table};
   const auto* view = std::get_if<ViewPtr>(&source);
-  return view != nullptr ? find_source_of_view(queries, **view) : std::nullopt;
+  return view != nullptr ? find_source_of_view(queries, **view, reader) : std::nullopt;
 }
 
 bool is_truth_over(const TableSchema& table, Expr condition) {
@@ -184,22 +200,22 @@ class RenamedColumns {
 
 }  // namespace
 
-std::optional<StoredSource> find_stored_source(const QueryContext& queries, const FromItem& item) {
-  auto source = find_rows(queries, item);
+std::optional<StoredSource> find_stored_source(const QueryContext& queries, const FromItem& item,
+                                               const SelectStmt* reader) {
+  auto source = find_rows(queries, item, reader);
   if (!source || !item.subquery || item.subquery->is_only_entry) return source;
-  if (!keeps_key_order(*source->filter, *source->table, queries.context)) return std::nullopt;
-  source->order = RowOrder::OfKey;
-  return source;
+  return in_key_order(queries, *std::move(source));
 }
 
 std::optional<JoinItem> find_joined_table(const QueryContext& queries, const SelectStmt& block,
                                           const FromItem& item) {
-  const auto source = find_rows(queries, item);  // a join reads its tables in the order of their keys
+  // A join reads its tables in the order of their keys.
+  const auto source = find_rows(queries, item, &block);
   if (!source) return std::nullopt;
   std::vector<SourceColumn> columns = source_columns(*source->table);
-  if (!source->given.empty()) {
+  if (source->given) {
     if (has_wildcard(block)) return std::nullopt;
-    const std::vector<std::string> names = name_columns(*source->table, source->given);
+    const std::vector<std::string> names = name_columns(*source->table, *source->given);
     for (size_t i = 0; i < columns.size(); ++i) columns[i].name = names[i];
   }
   JoinItem joined{JoinItem::Table, qualified(item, std::move(columns)), source->table};
@@ -218,13 +234,13 @@ std::optional<MergedFilter> merge_filter(const StoredSource& source, const Selec
   const auto has_qualifier = [&](const GivenColumn& column) {
     return starts_with_ignore_case(column.name, qualifier + ".");
   };
-  if (std::ranges::any_of(source.given, has_qualifier)) return std::nullopt;
-  if (!source.given.empty()) {
-    const RenamedColumns renamed(*source.table, name_columns(*source.table, source.given), supplied);
+  if (source.given) {
+    if (std::ranges::any_of(*source.given, has_qualifier)) return std::nullopt;
+    const RenamedColumns renamed(*source.table, name_columns(*source.table, *source.given), supplied);
     merged.table = renamed.table();
     if (first && !renamed.rename_in(*first)) return std::nullopt;
     std::vector<SelectColumn> columns;
-    for (const GivenColumn& column : source.given)
+    for (const GivenColumn& column : *source.given)
       columns.push_back({SelectColumn::Expression, ColumnExpr{ascii_lower(column.name)}, column.name});
     replace_stars(merged.block.columns, columns);
   }

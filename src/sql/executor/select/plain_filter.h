@@ -18,17 +18,20 @@ struct GivenColumn {
 };
 
 // The stored rows behind an item of FROM: those of a table, or of a view or derived table that only leaves
-// out some of a table's rows and columns, or renames these, as SELECT a AS x, b FROM t WHERE ... does.
+// out some of a table's rows and columns, or renames these, as SELECT a AS x, b FROM t WHERE ... does. It may
+// compute others that the block around does not read.
 struct StoredSource {
   TablePtr table;
-  const SelectStmt* filter = nullptr;   // null: the item names the table itself
-  std::vector<GivenColumn> given = {};  // none: all columns by their own names
+  const SelectStmt* filter = nullptr;                  // null: the item names the table itself
+  std::optional<std::vector<GivenColumn>> given = {};  // nothing: all columns by their own names
   // The order in which the block around must read the table, so that merging the filter does not change it.
   RowOrder order = RowOrder::OfPath;
 };
 
-// Nothing: the item is something else. Fails with `TableNotFound`.
-std::optional<StoredSource> find_stored_source(const QueryContext& queries, const FromItem& item);
+// Nothing: the item is something else. Fails with `TableNotFound`. `reader` is the block around; null: it
+// reads all columns.
+std::optional<StoredSource> find_stored_source(const QueryContext& queries, const FromItem& item,
+                                               const SelectStmt* reader = nullptr);
 
 // A stored source as an item of a join in a block. Nothing where the filter's condition cannot stand beside
 // others, or the block reads all columns and the filter does not give them all.

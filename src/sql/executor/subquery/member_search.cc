@@ -6,7 +6,7 @@
 
 #include "sql/eval/bind_names.h"
 #include "sql/executor/scan/choose_read.h"
-#include "sql/executor/select/source_name.h"
+#include "sql/executor/select/plain_filter.h"
 #include "sql/executor/subquery/outer_row.h"
 #include "sql/executor/subquery/prepared_select.h"
 #include "sql/executor/subquery/run_subquery.h"
@@ -48,6 +48,12 @@ bool has_foreign_name(const SelectStmt& block, const TableSchema& table, Supplie
   });
 }
 
+// Whether the condition fails for no row, so that a search may step over some.
+bool is_safe_over(const TableSchema& table, Expr condition, SuppliedRows supplied) {
+  bind_names(condition, table_scope(table), supplied);
+  return is_safe_condition(condition, known_columns(table));
+}
+
 uint64_t count_asking(const QueryContext& queries, const AskingRows& asking) {
   std::vector<Expr> plain;
   for (const Expr* part : split_conjuncts(asking.where))
@@ -56,28 +62,34 @@ uint64_t count_asking(const QueryContext& queries, const AskingRows& asking) {
   return estimate_read(queries.txn, asking.table, where ? &*where : nullptr, queries.context);
 }
 
-// Where an IN finds its members: the column of a table, and a tree that leads by it to few rows.
+// Where an IN finds its members: the column of a table, be that behind a view, and a tree that leads by it to
+// few rows.
 struct Members {
   TablePtr table;
   ColumnPosition column;
+  std::optional<Expr> where;
 };
 
 std::optional<Members> find_members(const QueryContext& queries, const SelectStmt& subquery) {
-  if (!only_names_column(subquery) || !may_leave_out_rows(subquery)) return std::nullopt;
+  if (!only_names_column(subquery)) return std::nullopt;
   const SuppliedRows supplied = SuppliedRows::of(queries.context);
-  TablePtr table = find_source_table(queries, subquery.from.name);
-  if (table == nullptr) return std::nullopt;
-  const auto column = find_column(subquery.columns.front().expr, *table, supplied);
-  if (!column || !has_tree_by(*table, *column) || has_foreign_name(subquery, *table, supplied))
+  const auto source = find_stored_source(queries, subquery.from, &subquery);
+  if (!source) return std::nullopt;
+  const auto merged = source->filter != nullptr ? merge_filter(*source, subquery, supplied)
+                                                : std::optional(MergedFilter{source->table, subquery});
+  if (!merged) return std::nullopt;
+  const auto& [table, block] = *merged;
+  const auto column = find_column(block.columns.front().expr, *table, supplied);
+  if (!column || !has_tree_by(*table, *column) || has_foreign_name(block, *table, supplied) ||
+      (block.where_clause && !is_safe_over(*table, *block.where_clause, supplied)))
     return std::nullopt;
-  return Members{std::move(table), *column};
+  return Members{table, *column, block.where_clause};
 }
 
 // For how many rows it takes less to look for what they ask about than to make a set of all members.
-uint64_t count_cheap_searches(const QueryContext& queries, const TableSchema& table,
-                              const SelectStmt& subquery) {
-  const Expr* const where = subquery.where_clause ? &*subquery.where_clause : nullptr;
-  const uint64_t work = work_to_read(queries.txn, table, where, queries.context);
+uint64_t count_cheap_searches(const QueryContext& queries, const Members& members) {
+  const Expr* const where = members.where ? &*members.where : nullptr;
+  const uint64_t work = work_to_read(queries.txn, *members.table, where, queries.context);
   return work >= kRowsPerQuery ? work / kRowsPerSearch : 0;
 }
 
@@ -119,8 +131,7 @@ std::optional<MemberSearch> find_member_search(const QueryContext& queries, cons
       !have_same_keys(asking.table.columns[*position], members->table->columns[members->column]))
     return std::nullopt;
 
-  const uint64_t most_rows = count_cheap_searches(queries, *members->table, test->subquery),
-                 rows = count_asking(queries, asking);
+  const uint64_t most_rows = count_cheap_searches(queries, *members), rows = count_asking(queries, asking);
   if (std::min(rows, asking.wanted.value_or(rows)) > most_rows) return std::nullopt;
   return MemberSearch{.operand = test->operand,
                       .position = *position,
@@ -183,7 +194,7 @@ std::optional<SearchedIn> find_member_search(const QueryContext& queries, const 
   if (columns[position].data_type.tag != column.data_type.tag ||
       columns[position].collation != column.comparison_collation())
     return std::nullopt;
-  const uint64_t most_rows = count_cheap_searches(queries, *members->table, test->subquery);
+  const uint64_t most_rows = count_cheap_searches(queries, *members);
   if (std::min(rows, wanted) > most_rows) return std::nullopt;
   return SearchedIn{
       .written = expr,

@@ -94,6 +94,13 @@ bool never_fails(const std::optional<Expr>& condition) {
                              [](const Expr* part) { return is_safe_condition(*part) || is_name(*part); });
 }
 
+// Whether no row of a subquery that is left out could have failed.
+bool may_leave_out_rows(const SelectStmt& subquery) {
+  const auto is_safe_join = [](const JoinClause& join) { return never_fails(join.on_clause); };
+  return subquery.from.is_named() && never_fails(subquery.where_clause) && never_fails(subquery.having) &&
+         std::ranges::all_of(subquery.joins, is_safe_join) && !any_expr(subquery, is_subquery);
+}
+
 // The value that every row has there, unless it is NULL, or has a COLLATE, or nobody knows how it is
 // compared.
 std::optional<Value> known_operand(const Expr& operand, const StatementContext& context,
@@ -143,12 +150,6 @@ std::optional<MemberTest> as_member_test(const Expr& expr) {
   const bool is_all = subquery != nullptr && quantified->quantifier == Quantifier::All;
   if (subquery == nullptr || quantified->op != (is_all ? BinOp::NotEq : BinOp::Eq)) return std::nullopt;
   return MemberTest{*quantified->left, **subquery, is_all};
-}
-
-bool may_leave_out_rows(const SelectStmt& subquery) {
-  const auto is_safe_join = [](const JoinClause& join) { return never_fails(join.on_clause); };
-  return subquery.from.is_named() && never_fails(subquery.where_clause) && never_fails(subquery.having) &&
-         std::ranges::all_of(subquery.joins, is_safe_join) && !any_expr(subquery, is_subquery);
 }
 
 std::optional<Expr> look_up_member(const QueryContext& queries, const Expr& expr, const ColumnScope* around) {

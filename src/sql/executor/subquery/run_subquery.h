@@ -22,9 +22,6 @@ struct MemberTest {
 };
 std::optional<MemberTest> as_member_test(const Expr& expr);
 
-// Whether no row of a subquery that is left out could have failed.
-bool may_leave_out_rows(const SelectStmt& subquery);
-
 // Keeps a subquery from making rows that nobody looks at: EXISTS asks for one, a scalar subquery must not
 // have two.
 void limit_rows(Expr& expr);
