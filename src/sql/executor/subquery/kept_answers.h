@@ -69,10 +69,9 @@ class KeptAnswers {
   const std::vector<Expr> compared_;  // what it wants of them
   const std::optional<BinOp> bound_;  // the last of these wants this, and no equality
   const bool aggregates_;
-  const bool shows_order_;   // of the rows that a run gives
-  const TablePtr table_;     // null: the source is more than one table
-  uint64_t next_try_ = 0;    // when the runs have cost so much
-  double untied_pairs_ = 0;  // of which the answers may be made
+  const bool shows_order_;  // of the rows that a run gives
+  const TablePtr table_;    // null: the source is more than one table
+  uint64_t next_try_ = 0;   // when the runs have cost so much
 
   const ColumnScope no_names_;
   const RowEvaluator evaluate_{queries_.context, no_names_};

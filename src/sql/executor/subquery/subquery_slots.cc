@@ -10,6 +10,7 @@
 #include "sql/eval/bind_names.h"
 #include "sql/executor/subquery/prepared_select.h"
 #include "sql/executor/subquery/run_subquery.h"
+#include "sql/executor/subquery/split_subquery.h"
 #include "sql/planner/column_condition.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/tree/expr_traits.h"
@@ -120,6 +121,7 @@ void SubquerySlots::prepare_part(Expr& condition) {
 
 void SubquerySlots::prepare(Expr& expr, bool is_conditional, bool is_part) {
   is_conditional |= expr.as<CaseExpr>() || expr.as<CoalesceExpr>();
+  if (auto parts = split_subquery(queries_, expr)) expr = *std::move(parts);
   for_each_child(expr, [&](Expr& child) { prepare(child, is_conditional); });
   if (!is_subquery(expr)) return;
 
