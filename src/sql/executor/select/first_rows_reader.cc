@@ -17,13 +17,13 @@ bool FirstRowsReader::saves_work(uint64_t count) {
   return !sources_.is_table(plan_.first_rows->source) || narrow_first_rows(count) || is_less_work(count);
 }
 
-// Small tables may tell which of the first rows have a partner. Whom many follow has written more than
+// Small sources may tell which of the first rows have a partner. Whom many follow has written more than
 // others, so no mean says how far away these are; but with the keys as a condition, `choose_read` does.
 bool FirstRowsReader::narrow_first_rows(uint64_t count) {
   const JoinPlan::FirstRows& first = *plan_.first_rows;
   if (first.order.columns.empty()) return false;  // a row that LIMIT does not reach may fail
   try {
-    keep_small_tables(std::min(count, kLittleWork) * kRowsPerLookup);
+    keep_small_sources(std::min(count, kLittleWork) * kRowsPerLookup);
   } catch (const SqlError&) {
     return false;  // the join may end before it comes to that row
   }
@@ -48,20 +48,27 @@ bool FirstRowsReader::narrow_first_rows(uint64_t count) {
 }
 
 // Those that their conditions make small, and those of which their keys want few rows: one client, then his
-// orders. The smallest comes first, so that it narrows the others.
-void FirstRowsReader::keep_small_tables(uint64_t most_rows) {
+// orders. The smallest comes first, so that it narrows the others. Of what is to be made, each row may ask a
+// subquery.
+void FirstRowsReader::keep_small_sources(uint64_t most_rows) {
   std::vector<uint64_t> rows(sources_.size(), UINT64_MAX);  // of what is not kept
-  for (const JoinPlan::Link& link : plan_.links)
-    if (link.from != plan_.first_rows->source && sources_.is_table(link.from) &&
-        plan_.sources[link.from].where)
-      rows[link.from] =
-          std::max(sources_[link.from].passing_rows,
-                   sources_[link.from].all_rows * work_to_test(queries_.txn, *plan_.sources[link.from].read));
+  for (const JoinPlan::Link& link : plan_.links) {
+    const JoinSource& from = sources_[link.from];
+    if (link.from == plan_.first_rows->source) continue;
+    if (from.is_to_be_made())
+      rows[link.from] = from.open->count_entries() * kRowsPerLookup;
+    else if (!sources_.is_table(link.from))
+      rows[link.from] = from.passing_rows;
+    else if (plan_.sources[link.from].where)
+      rows[link.from] = std::max(from.passing_rows,
+                                 from.all_rows * work_to_test(queries_.txn, *plan_.sources[link.from].read));
+  }
   while (true) {
     const auto fewest = std::ranges::min_element(rows);
     if (*fewest > most_rows) return;
     const auto source = static_cast<uint32_t>(fewest - rows.begin());
     keep_(source);
+    if (sources_[source].passing_rows == 0) return;  // mostly, nothing else is needed then
     *fewest = UINT64_MAX;
     for (const JoinPlan::Link& link : plan_.links)
       if (link.from == source && link.to != plan_.first_rows->source && sources_.is_table(link.to) &&
