@@ -406,6 +406,14 @@ TEST_F(Join, MakesFewPairsForAPage) {
     std::string sql, first;
     uint64_t most_pairs;
   } cases[] = {
+      // Neither a tree nor the view has the order.
+      {"SELECT b.id, i.id FROM bill b JOIN item i ON i.shop = b.shop ORDER BY i.price LIMIT 5", "1 3000",
+       5'000'000},
+      {"SELECT b.id, p.id FROM bill b JOIN prices p ON p.shop = b.shop ORDER BY p.price LIMIT 5", "1 3000",
+       5'000'000},
+      // All are equal.
+      {"SELECT b.id, i.id FROM bill b JOIN item i ON i.shop = b.shop ORDER BY i.closed LIMIT 5", "1 1",
+       5'000},
       // One partner is as good as all.
       {"SELECT DISTINCT b.id, b.shop FROM bill b LEFT JOIN item i ON i.shop = b.shop", "1 7", 0},
   };

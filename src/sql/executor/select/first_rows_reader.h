@@ -37,7 +37,9 @@ class FirstRowsReader {
   void keep_small_sources(uint64_t most_rows);
   bool is_less_work(uint64_t count) const;
   uint64_t partners_of_first_row() const;
+  RanOver read_first_rows(uint64_t count, FirstRowsBy way);
   RanOver make_first_rows(uint64_t count, FirstRowsBy way);
+  RanOver sort_out_first_rows(uint64_t count, FirstRowsBy way);
 
   const QueryContext& queries_;
   const SelectStmt& select_;

@@ -96,9 +96,10 @@ void JoinReader::make(uint32_t number) {
   WantedOutput wanted{.conditions = sources_.find_own_conditions(number)};
   const size_t own_conditions = wanted.conditions.size();
   add_keys(number, wanted.conditions);
-  // Of the plan's `first_rows`, another run may want only some.
+  // Of the first rows of groups, another run may want only some.
   const bool is_whole =
-      wanted.conditions.size() == own_conditions && !(plan_.first_rows && plan_.first_rows->source == number);
+      wanted.conditions.size() == own_conditions &&
+      !(plan_.first_rows && plan_.first_rows->leading && plan_.first_rows->source == number);
   JoinSource& source = sources_[number];
   source.made = make_source(queries_, select_, number, std::move(source.open), std::move(wanted));
   if (is_whole && !source.made.streams()) whole_[number] = source.made.relation;

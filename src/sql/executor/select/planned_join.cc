@@ -7,13 +7,16 @@
 #include <numeric>
 #include <utility>
 
+#include "sql/eval/shortcuts.h"
 #include "sql/executor/join/join.h"
 #include "sql/executor/repeatable.h"
 #include "sql/executor/select/from.h"
+#include "sql/executor/select/full_page.h"
 #include "sql/executor/select/join_estimate.h"
 #include "sql/executor/select/join_reader.h"
 #include "sql/executor/select/lateral_query.h"
 #include "sql/executor/select/plain_filter.h"
+#include "sql/executor/select/row_window.h"
 #include "sql/executor/sort/sort_columns.h"
 #include "sql/executor/subquery/subquery_slots.h"
 #include "sql/planner/table_columns.h"
@@ -39,7 +42,13 @@ class PlannedJoin::Run {
 
   void hand_to(const BatchSink& sink) {
     if (restores_order()) return restore_order(sink);
-    run_steps(steps_.size() - 1, [&](Batch& batch) { return sink(output_of(batch)); });
+    std::optional<FullPage> page;
+    size_t batches = 0;
+    run_steps(steps_.size() - 1, [&](Batch& batch) {
+      if (++batches == 2) watch(page);  // one is soon made
+      const bool is_full = page && page->is_full_with(batch);
+      return sink(output_of(batch)) && !is_full;
+    });
   }
 
  private:
@@ -51,6 +60,17 @@ class PlannedJoin::Run {
     auto steps = try_arrange();
     const bool is_possible = steps.front().source == first || reader_.try_to_keep(first);
     return is_possible ? steps : try_arrange();
+  }
+
+  void watch(std::optional<FullPage>& page) const {
+    const auto& first = plan_.first_rows;
+    if (!Shortcuts::first_rows || !first || first->order_by.empty() || !first->decides_all ||
+        first->leading || plan_.where)
+      return;
+    const ColumnRows* const rows = reader_.source_rows()[first->source].kept;
+    if (rows == nullptr || rows->empty()) return;
+    const RowWindow window(join_.select_->offset, join_.select_->limit, join_.queries_.context);
+    page.emplace(plan_, *rows, window.end());
   }
 
   bool restores_order() const { return steps_.front().width > plan_.width; }
