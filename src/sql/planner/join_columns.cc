@@ -6,7 +6,10 @@
 #include <utility>
 
 #include "base/ordered_set.h"
+#include "sql/planner/block_plan.h"
 #include "sql/planner/output_columns.h"
+#include "sql/tree/expr_traits.h"
+#include "sql/tree/walk.h"
 
 namespace vorlane {
 namespace {
@@ -38,6 +41,29 @@ std::vector<uint32_t> find_block_columns(const JoinDraft& draft) {
   return columns;
 }
 
+// Whether a block tells two equal rows of the joins from one.
+bool tells_equal_rows_apart(const SelectStmt& select) {
+  const auto tells = [](const Expr& node) {
+    return is_subquery(node) || node.as<WindowFunctionExpr>() || varies_by_call(node);
+  };
+  return !select.distinct || is_grouped(select) || any_expr(select, tells);
+}
+
+// Whether it is a LEFT JOIN that only repeats rows, since nobody else reads its columns.
+bool only_repeats_rows(const JoinDraft& draft, uint32_t join) {
+  const JoinPlan::Source& source = draft.plan.sources[join];
+  const auto is_of_source = [&](uint32_t column) { return draft.source_of[column] == join; };
+  const auto is_read_by = [&](const JoinPlan::Source& other) {
+    return &other != &source && (std::ranges::any_of(other.outer_columns, is_of_source) ||
+                                 std::ranges::any_of(other.on, [&](const JoinCondition& condition) {
+                                   return std::ranges::any_of(condition.columns, is_of_source);
+                                 }));
+  };
+  return source.type == JoinType::Left && source.kind != JoinItem::Lateral && source.has_safe_conditions() &&
+         std::ranges::none_of(draft.plan.output, is_of_source) &&
+         std::ranges::none_of(draft.plan.sources, is_read_by);
+}
+
 }  // namespace
 
 void choose_columns(JoinDraft& draft) {
@@ -54,6 +80,9 @@ void choose_columns(JoinDraft& draft) {
       read.insert(read.end(), condition.columns.begin(), condition.columns.end());
   }
   make_ordered_set(read);
+  if (!tells_equal_rows_apart(draft.select))
+    for (uint32_t join = 1; join < draft.count(); ++join)
+      draft.plan.sources[join].only_repeats_rows = only_repeats_rows(draft, join);
   for (const uint32_t position : read) {
     JoinPlan::Source& source = draft.plan.sources[draft.source_of[position]];
     source.read_columns.push_back(position - source.first_column);

@@ -60,6 +60,17 @@ bool try_pass_on(JoinDraft& draft, const JoinPlan::Link& link) {
   return true;
 }
 
+// The same by a link from a column that has one value.
+bool is_led_to_by_one_value(JoinDraft& draft, uint32_t column) {
+  return std::ranges::any_of(draft.plan.links, [&](const JoinPlan::Link& link) {
+    const auto* key = link.key.as<InputRefExpr>();
+    if (key == nullptr || draft.plan.sources[link.to].first_column + link.column != column) return false;
+    const uint32_t from = draft.plan.sources[link.from].first_column + key->index;
+    return equals_only_itself(draft.known[column], draft.scope.collation_of(column)) &&
+           draft.known[column].type() == draft.known[from].type() && has_one_value(draft, from);
+  });
+}
+
 // Whether the conditions of the two sources say the same as a link between them.
 bool tells_nothing(const JoinDraft& draft, const JoinPlan::Link& link) {
   const auto* key = link.key.as<InputRefExpr>();
@@ -98,7 +109,7 @@ bool is_same_in_all_rows(JoinDraft& draft, uint32_t column) {
   };
   const auto is_known = [&](ColumnPosition part) { return has_one_value(draft, source.first_column + part); };
   return draft.reaches(draft.source_of[column], draft.count() - 1) &&
-         (has_one_value(draft, column) ||
+         (has_one_value(draft, column) || is_led_to_by_one_value(draft, column) ||
           (source.table != nullptr && std::ranges::all_of(source.table->primary_key, is_tested) &&
            std::ranges::all_of(source.table->primary_key, is_known)));
 }

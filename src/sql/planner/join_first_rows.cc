@@ -8,7 +8,6 @@
 #include "sql/planner/join_constants.h"
 #include "sql/planner/output_columns.h"
 #include "sql/planner/table_select.h"
-#include "sql/planner/wanted_rows.h"
 
 namespace vorlane {
 namespace {
@@ -36,9 +35,10 @@ bool may_have_tree(const JoinDraft& draft, uint32_t source, const ColumnOrder& o
          });
 }
 
-std::optional<JoinPlan::FirstRows> find_first_in_table(const JoinDraft& draft, uint32_t source,
-                                                       std::span<const OrderByItem> order_by,
-                                                       std::vector<uint32_t> columns) {
+// By columns of the draft, the most important first. Nothing where no tree may have it.
+std::optional<ColumnOrder> find_order_in_table(const JoinDraft& draft, uint32_t source,
+                                               std::span<const OrderByItem> order_by,
+                                               std::vector<uint32_t> columns) {
   const TableSchema& table = *draft.plan.sources[source].table;
   for (uint32_t& column : columns)
     column = draft.source_of[column] == source ? column - draft.plan.sources[source].first_column
@@ -51,7 +51,7 @@ std::optional<JoinPlan::FirstRows> find_first_in_table(const JoinDraft& draft, u
   };
   if (source > 0 && !std::ranges::all_of(table.primary_key, is_sorted_by))
     order->use = ColumnOrder::Beginning;
-  return JoinPlan::FirstRows{.source = source, .order = *std::move(order)};
+  return order;
 }
 
 std::optional<JoinPlan::FirstRows> find_first_of_rows(JoinDraft& draft) {
@@ -69,19 +69,18 @@ std::optional<JoinPlan::FirstRows> find_first_of_rows(JoinDraft& draft) {
     order_by.push_back(item);
     columns.push_back(column);
   }
-  const uint32_t source = columns.empty() ? 0 : draft.source_of[columns.front()];
-  if (!draft.reaches(source, draft.count() - 1)) return std::nullopt;
-  if (draft.plan.sources[source].table != nullptr)
-    return find_first_in_table(draft, source, order_by, std::move(columns));
-
-  // Nobody knows how many of its rows are equal, so nothing else may decide between them.
-  const auto is_of_source = [&](uint32_t column) { return draft.source_of[column] == source; };
-  auto wanted = find_wanted_order(draft.select, draft.scope, draft.supplied);
-  if (source > 0 || !wanted || !std::ranges::all_of(columns, is_of_source)) return std::nullopt;
-  std::erase_if(*wanted, [&](const OrderByItem& item) {
-    return is_same_in_all_rows(draft, item.expr.as<InputRefExpr>()->index);
-  });
-  return JoinPlan::FirstRows{.source = source, .order_by = *std::move(wanted)};
+  const uint32_t number = columns.empty() ? 0 : draft.source_of[columns.front()];
+  const JoinPlan::Source& source = draft.plan.sources[number];
+  JoinPlan::FirstRows first{.source = number, .is_table = source.table != nullptr};
+  if (!draft.reaches(first.source, draft.count() - 1) || draft.is_lateral(first.source)) return std::nullopt;
+  for (size_t i = 0; i < columns.size() && draft.source_of[columns[i]] == first.source; ++i)
+    first.order_by.push_back(
+        {.expr = InputRefExpr{columns[i] - source.first_column, draft.scope.collation_of(columns[i])},
+         .descending = order_by[i].descending,
+         .nulls_first = order_by[i].nulls_first});
+  first.decides_all = first.order_by.size() == columns.size();
+  if (first.is_table) first.order = find_order_in_table(draft, first.source, order_by, std::move(columns));
+  return first;
 }
 
 std::optional<JoinPlan::FirstRows> find_first_of_groups(const JoinDraft& draft) {
@@ -97,10 +96,12 @@ std::optional<JoinPlan::FirstRows> find_first_of_groups(const JoinDraft& draft) 
   if (!draft.reaches(number, draft.count() - 1)) return std::nullopt;
   leading->position -= source.first_column;
   if (source.table == nullptr)
-    return JoinPlan::FirstRows{.source = number, .order_by = {leading->as_order()}, .leading = leading};
+    return JoinPlan::FirstRows{
+        .source = number, .is_table = false, .order_by = {leading->as_order()}, .leading = leading};
   auto order = find_leading_order(*source.table, *leading, draft.plan.order != JoinPlan::Order::Any);
   if (!order || !may_have_tree(draft, number, *order)) return std::nullopt;
-  return JoinPlan::FirstRows{.source = number, .order = *std::move(order), .leading = leading};
+  return JoinPlan::FirstRows{
+      .source = number, .is_table = true, .order = *std::move(order), .leading = leading};
 }
 
 }  // namespace

@@ -516,6 +516,8 @@ std::vector<JoinStep> arrange_steps(const JoinPlan& plan, uint32_t first, std::s
     step.width = plan.width + numbers;
   }
   place_conditions(plan, order, steps);
+  if (numbers == 0)
+    std::erase_if(steps, [&](const JoinStep& step) { return plan.sources[step.source].only_repeats_rows; });
   leave_out_implied(plan, steps);
   for (size_t i = 1; i < steps.size(); ++i) steps[i].id = find_id(plan, steps[i], i == 1);
   choose_columns(plan, steps);

@@ -51,10 +51,10 @@ void plan_reads(JoinPlan& plan, SuppliedRows supplied) {
     if (JoinPlan::Source& source = plan.sources[number]; source.table != nullptr)
       source.read =
           std::make_unique<TableRead>(*source.table, plan.wanted_of(number, source.where), supplied);
-  if (plan.first_rows && plan.sources[plan.first_rows->source].table != nullptr) {
+  if (plan.first_rows && plan.first_rows->order) {
     const JoinPlan::Source& source = plan.sources[plan.first_rows->source];
     WantedRows wanted = plan.wanted_of(plan.first_rows->source, source.where);
-    wanted.first_by = plan.first_rows->order;
+    wanted.first_by = *plan.first_rows->order;
     plan.first_rows->read = std::make_unique<TableRead>(*source.table, std::move(wanted), supplied);
   }
 }

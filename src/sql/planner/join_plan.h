@@ -73,6 +73,7 @@ struct JoinPlan {
     std::vector<JoinCondition> on = {};
     ColumnScope scope = {};                    // of it and those before it, where `on` has names left
     std::vector<uint32_t> outer_columns = {};  // what a LATERAL query may read of those
+    bool only_repeats_rows = false;            // of which DISTINCT takes each once
 
     bool has_safe_conditions() const noexcept { return std::ranges::all_of(on, &JoinCondition::is_safe); }
 
@@ -117,13 +118,20 @@ struct JoinPlan {
   Order order = Order::Written;
   bool restores_order = false;  // the rows of a shorter one are sorted back, since somebody can tell
   // Where the first rows of the block are what the joins make of the first rows of one source. Without ORDER
-  // BY these are the first as they come, and the orders are empty.
+  // BY, or by columns that have one value, these are the first as they come, and the orders are empty.
   struct FirstRows {
     uint32_t source;
-    ColumnOrder order = {};                           // of a table,
+    bool is_table;
+    std::vector<OrderByItem> order_by = {};           // by its columns
+    bool decides_all = true;                          // ORDER BY says no more than that
+    std::optional<ColumnOrder> order = {};            // of a table, where a tree may have it,
     std::unique_ptr<const TableRead> read = nullptr;  // and the way to them
-    std::vector<OrderByItem> order_by = {};           // of another source, by its columns
     std::optional<LeadingColumn> leading = {};        // where the block makes groups, in rows of the source
+
+    bool are_as_they_come() const noexcept { return order_by.empty() && !leading; }
+    // Whether the source may come to them without making all of its rows. Nobody knows how many rows of a
+    // stream are equal, so nothing else may decide between these.
+    bool has_way() const noexcept { return order || leading || (!is_table && source == 0 && decides_all); }
   };
   std::optional<FirstRows> first_rows;
   Lasts lasts = Lasts::Always;  // no longer than the values that a parameter, the clock or OLD has given it

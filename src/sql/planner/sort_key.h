@@ -1,5 +1,8 @@
 #pragma once
 
+#include <span>
+#include <vector>
+
 #include "sql/tree/expr.h"
 #include "sql/value/collation.h"
 
@@ -28,5 +31,15 @@ struct SortBy {
 
   bool operator==(const SortBy&) const = default;
 };
+
+// Of an ORDER BY that names columns by position.
+inline std::vector<SortBy> as_sort_by(std::span<const OrderByItem> order_by) {
+  std::vector<SortBy> sort_by;
+  for (const OrderByItem& item : order_by) {
+    const auto& column = *item.expr.as<InputRefExpr>();
+    sort_by.push_back({column.index, {item, column.collation.value_or(Collation::Binary)}});
+  }
+  return sort_by;
+}
 
 }  // namespace vorlane

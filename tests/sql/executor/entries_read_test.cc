@@ -543,6 +543,10 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT m.marks FROM marked m JOIN notes n ON n.id = m.id ORDER BY m.id DESC LIMIT 2", "0 20", 200},
       {"SELECT marks FROM marked WHERE marks > region ORDER BY id DESC LIMIT 2", "20 20", 200},
       {"SELECT marks FROM marked WHERE marks > region AND id < 1000 ORDER BY id DESC LIMIT 2", "20 20", 400},
+      // One tag is left, and it leads to its marks.
+      {"SELECT m.id FROM marks m JOIN (SELECT id FROM tags t WHERE EXISTS "
+       "(SELECT 1 FROM edges WHERE dst = t.id + 1998)) t ON t.id = m.node ORDER BY m.id DESC LIMIT 2",
+       "38998 38883", 100},
       // The newest letter of each of a few: no key ties the two tables but what the subquery gives.
       {"SELECT sum(l.id) FROM nodes n, letters l WHERE n.id > 1995 "
        "AND l.id = (SELECT MAX(x.id) FROM letters x WHERE x.node = n.id)",

@@ -393,6 +393,39 @@ TEST_F(Join, MakesFewPairsWhereverALeftJoinStands) {
     }
 }
 
+// All rows of a shop would make nine million pairs with its items.
+TEST_F(Join, MakesFewPairsForAPage) {
+  run("CREATE TABLE bill (id INTEGER PRIMARY KEY, shop INTEGER)");
+  run("CREATE TABLE item (id INTEGER PRIMARY KEY, shop INTEGER, price INTEGER)");
+  run("CREATE VIEW prices AS SELECT shop, price, max(id) AS id FROM item GROUP BY shop, price");
+  const std::string numbers =
+      "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 3000) ";
+  run("INSERT INTO bill " + numbers + "SELECT i, 7 FROM n");
+  run("INSERT INTO item " + numbers + "SELECT i, 7, i * 37 % 3000 FROM n");
+  const struct {
+    std::string sql, first;
+    uint64_t most_pairs;
+  } cases[] = {
+      // Neither a tree nor the view has the order.
+      {"SELECT b.id, i.id FROM bill b JOIN item i ON i.shop = b.shop ORDER BY i.price LIMIT 5", "1 3000",
+       5'000'000},
+      {"SELECT b.id, p.id FROM bill b JOIN prices p ON p.shop = b.shop ORDER BY p.price LIMIT 5", "1 3000",
+       5'000'000},
+      {"SELECT b.id, i.id FROM bill b JOIN item i ON i.shop = b.shop WHERE b.shop = 7 ORDER BY i.shop LIMIT "
+       "5",
+       "1 1", 5'000},
+      // One partner is as good as all.
+      {"SELECT DISTINCT b.id, b.shop FROM bill b LEFT JOIN item i ON i.shop = b.shop", "1 7", 0},
+  };
+  for (const auto& [sql, first, most_pairs] : cases) {
+    const VisitScope scope(*txn_);
+    const std::vector<Row> rows = execute_select(queries_, parse(sql)).rows.to_rows();
+    ASSERT_FALSE(rows.empty()) << sql;
+    EXPECT_EQ(value_to_display(rows[0][0]) + " " + value_to_display(rows[0][1]), first) << sql;
+    EXPECT_LE(scope.count_pairs(), most_pairs) << sql;
+  }
+}
+
 // A third of all rows have -1 for "no project". Those of two tables would make 20,000 pairs.
 TEST_F(Join, LetsNoRowsMeetThatLackTheirParent) {
   run("CREATE TABLE project (id INTEGER PRIMARY KEY)");

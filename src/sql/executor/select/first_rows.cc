@@ -22,11 +22,7 @@ namespace {
 // A UNION ALL gives the first `count` rows of each side. Of all of them together only the first `count` are
 // sure: further on, rows may be missing between them.
 void cut(ColumnRows& rows, std::span<const OrderByItem> order_by, uint64_t count, const CancelFlag* cancel) {
-  std::vector<SortBy> sort_by;
-  for (const OrderByItem& item : order_by) {
-    const auto& column = *item.expr.as<InputRefExpr>();
-    sort_by.push_back({column.index, {item, column.collation.value_or(Collation::Binary)}});
-  }
+  const std::vector<SortBy> sort_by = as_sort_by(order_by);
   rows = rows.take(sorted_rows(sort_columns(rows, sort_by), rows.size(), count, cancel));
 }
 

@@ -8,22 +8,26 @@
 #include "sql/executor/scan/scan_table.h"
 #include "sql/executor/select/join_estimate.h"
 #include "sql/executor/select/read_partners.h"
+#include "sql/executor/sort/row_sorter.h"
 #include "sql/planner/costs.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
 
 bool FirstRowsReader::saves_work(uint64_t count) {
-  return !sources_.is_table(plan_.first_rows->source) || narrow_first_rows(count) || is_less_work(count);
+  const uint32_t source = plan_.first_rows->source;
+  if (!sources_.is_table(source)) return true;
+  if (plan_.first_rows->order) return narrow_first_rows(count) || ends_join() || is_less_work(count);
+  return work_for(sources_, source).all <= expect_join_work(sources_) / 16 && is_less_work(count);
 }
 
-// Small tables may tell which of the first rows have a partner. Whom many follow has written more than
+// Small sources may tell which of the first rows have a partner. Whom many follow has written more than
 // others, so no mean says how far away these are; but with the keys as a condition, `choose_read` does.
 bool FirstRowsReader::narrow_first_rows(uint64_t count) {
   const JoinPlan::FirstRows& first = *plan_.first_rows;
-  if (first.order.columns.empty()) return false;  // a row that LIMIT does not reach may fail
+  if (first.order->columns.empty()) return false;  // a row that LIMIT does not reach may fail
   try {
-    keep_small_tables(std::min(count, kLittleWork) * kRowsPerLookup);
+    keep_small_sources(std::min(count, kLittleWork) * kRowsPerLookup);
   } catch (const SqlError&) {
     return false;  // the join may end before it comes to that row
   }
@@ -42,26 +46,33 @@ bool FirstRowsReader::narrow_first_rows(uint64_t count) {
   if (source.where) conditions.insert(conditions.begin(), *source.where);
   where_ = conjoin(std::move(conditions));
   WantedRows wanted = plan_.wanted_of(first.source, where_);
-  wanted.first_by = first.order;
+  wanted.first_by = *first.order;
   read_.emplace(*source.table, std::move(wanted), SuppliedRows::of(queries_.context));
   return true;
 }
 
 // Those that their conditions make small, and those of which their keys want few rows: one client, then his
-// orders. The smallest comes first, so that it narrows the others.
-void FirstRowsReader::keep_small_tables(uint64_t most_rows) {
+// orders. The smallest comes first, so that it narrows the others. Of what is to be made, each row may ask a
+// subquery.
+void FirstRowsReader::keep_small_sources(uint64_t most_rows) {
   std::vector<uint64_t> rows(sources_.size(), UINT64_MAX);  // of what is not kept
-  for (const JoinPlan::Link& link : plan_.links)
-    if (link.from != plan_.first_rows->source && sources_.is_table(link.from) &&
-        plan_.sources[link.from].where)
-      rows[link.from] =
-          std::max(sources_[link.from].passing_rows,
-                   sources_[link.from].all_rows * work_to_test(queries_.txn, *plan_.sources[link.from].read));
+  for (const JoinPlan::Link& link : plan_.links) {
+    const JoinSource& from = sources_[link.from];
+    if (link.from == plan_.first_rows->source) continue;
+    if (from.is_to_be_made())
+      rows[link.from] = from.open->count_entries() * kRowsPerLookup;
+    else if (!sources_.is_table(link.from))
+      rows[link.from] = from.passing_rows;
+    else if (plan_.sources[link.from].where)
+      rows[link.from] = std::max(from.passing_rows,
+                                 from.all_rows * work_to_test(queries_.txn, *plan_.sources[link.from].read));
+  }
   while (true) {
     const auto fewest = std::ranges::min_element(rows);
     if (*fewest > most_rows) return;
     const auto source = static_cast<uint32_t>(fewest - rows.begin());
     keep_(source);
+    if (ends_join()) return;
     *fewest = UINT64_MAX;
     for (const JoinPlan::Link& link : plan_.links)
       if (link.from == source && link.to != plan_.first_rows->source && sources_.is_table(link.to) &&
@@ -69,6 +80,15 @@ void FirstRowsReader::keep_small_tables(uint64_t most_rows) {
         if (const auto& keys = sources_.keys_of_kept(link))
           rows[link.to] = std::min(rows[link.to], sources_.count_partners(link, *keys).value_or(UINT64_MAX));
   }
+}
+
+// Whether a source that is kept has no rows, so that the first ones find no partner.
+bool FirstRowsReader::ends_join() const {
+  for (uint32_t source = 0; source < sources_.size(); ++source)
+    if (sources_[source].is_kept && sources_[source].kept_rows().empty() &&
+        plan_.sources[source].ends_join_if_empty)
+      return true;
+  return false;
 }
 
 // The first rows are looked up in the other tables one by one.
@@ -98,9 +118,18 @@ uint64_t FirstRowsReader::partners_of_first_row() const {
 }
 
 RanOver FirstRowsReader::keep_first_rows(uint64_t count, FirstRowsBy way) {
+  if (ends_join()) return RanOver::AllRows;
+  if (!sources_.is_table(plan_.first_rows->source)) {
+    const RanOver ran_over = make_first_rows(count, way);
+    return ran_over == RanOver::None && way == FirstRowsBy::AnyWay ? sort_out_first_rows(count, way)
+                                                                   : ran_over;
+  }
+  if (!plan_.first_rows->leading) count = std::max<uint64_t>(count / partners_of_first_row(), 1);
+  return plan_.first_rows->order ? read_first_rows(count, way) : sort_out_first_rows(count, way);
+}
+
+RanOver FirstRowsReader::read_first_rows(uint64_t count, FirstRowsBy way) {
   const JoinPlan::FirstRows& first = *plan_.first_rows;
-  if (!sources_.is_table(first.source)) return make_first_rows(count, way);
-  if (!first.leading) count = std::max<uint64_t>(count / partners_of_first_row(), 1);
   const TableRead& read = read_ ? *read_ : *first.read;
   const uint64_t work_behind = way == FirstRowsBy::AnyWay ? kMoreThanAnyRead : read_ ? 1 : 0;
   ChosenRead chosen = choose_read(queries_.txn, read, queries_.context, count, work_behind);
@@ -121,20 +150,45 @@ RanOver FirstRowsReader::keep_first_rows(uint64_t count, FirstRowsBy way) {
 }
 
 RanOver FirstRowsReader::make_first_rows(uint64_t count, FirstRowsBy way) {
-  const uint32_t number = plan_.first_rows->source;
-  if (!sources_[number].is_to_be_made()) return RanOver::None;
+  const JoinPlan::FirstRows& first_rows = *plan_.first_rows;
+  const uint32_t number = first_rows.source;
+  if (!sources_[number].is_to_be_made() || !first_rows.has_way()) return RanOver::None;
   auto first = take_first_rows(
       queries_, select_, number,
-      {.conditions = sources_.find_own_conditions(number), .order_by = plan_.first_rows->order_by}, count,
-      way);
+      {.conditions = sources_.find_own_conditions(number), .order_by = first_rows.order_by}, count, way);
   if (!first) return RanOver::None;
-  const RanOver ran_over =
-      keep_telling_rows(first->rows, plan_.first_rows->leading, count, queries_.cancel());
+  const RanOver ran_over = keep_telling_rows(first->rows, first_rows.leading, count, queries_.cancel());
   JoinSource& source = sources_[number];
   source.open = nullptr;
   source.made = {std::make_shared<const Relation>(*std::move(first))};
   estimate_source(sources_, number);
   return ran_over;
+}
+
+// Where neither keys nor a tree lead to them, all are read. That pays where the joins make many rows of each.
+RanOver FirstRowsReader::sort_out_first_rows(uint64_t count, FirstRowsBy way) {
+  const JoinPlan::FirstRows& first = *plan_.first_rows;
+  if (first.order_by.empty() || first.leading) return RanOver::None;
+  JoinSource& source = sources_[first.source];
+  try {
+    keep_(first.source);
+  } catch (const SqlError&) {
+    return RanOver::None;  // LIMIT may be reached before that row
+  }
+  if (!source.is_kept) return RanOver::None;
+  const ColumnRows& all = source.kept_rows();
+  if (all.size() <= count) return RanOver::AllRows;
+  const std::vector<SortBy> sort_by = as_sort_by(first.order_by);
+  const std::vector<SortColumn> keys = sort_columns(all, sort_by);
+  const uint32_t last = sorted_rows(keys, all.size(), count, queries_.cancel()).back();
+  // Rows of sources before it, or what else ORDER BY says, decide between equal ones.
+  std::vector<uint32_t> rows;
+  for (uint32_t row = 0; row < all.size(); ++row)
+    if (compare_rows(keys, row, keys, last) <= 0) rows.push_back(row);
+  if (way == FirstRowsBy::ShortWay && rows.size() / 2 > count) return RanOver::None;
+  source.rows = all.take(rows);
+  source.passing_rows = rows.size();
+  return RanOver::FirstRows;
 }
 
 }  // namespace vorlane

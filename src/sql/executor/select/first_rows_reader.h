@@ -18,7 +18,7 @@ namespace vorlane {
 // The 50 people whom 7 follows are read before them, and `author IN (...)` is one more condition then.
 class FirstRowsReader {
  public:
-  // `keep` reads a table, and keeps it.
+  // `keep` reads a source, and keeps it.
   FirstRowsReader(const SelectStmt& select, JoinSources& sources, std::function<void(uint32_t source)> keep)
       : queries_(sources.queries()),
         select_(select),
@@ -26,7 +26,7 @@ class FirstRowsReader {
         sources_(sources),
         keep_(std::move(keep)) {}
 
-  // Whether it seems to be less work to join so many of them than all rows. Small tables are read to tell.
+  // Whether it seems to be less work to join so many of them than all rows. Small sources are read to tell.
   bool saves_work(uint64_t count);
 
   // Keeps so many of them as all that the source has, if that way leads to them.
@@ -34,17 +34,20 @@ class FirstRowsReader {
 
  private:
   bool narrow_first_rows(uint64_t count);
-  void keep_small_tables(uint64_t most_rows);
+  void keep_small_sources(uint64_t most_rows);
+  bool ends_join() const;
   bool is_less_work(uint64_t count) const;
   uint64_t partners_of_first_row() const;
+  RanOver read_first_rows(uint64_t count, FirstRowsBy way);
   RanOver make_first_rows(uint64_t count, FirstRowsBy way);
+  RanOver sort_out_first_rows(uint64_t count, FirstRowsBy way);
 
   const QueryContext& queries_;
   const SelectStmt& select_;
   const JoinPlan& plan_;
   JoinSources& sources_;
   const std::function<void(uint32_t source)> keep_;
-  std::optional<Expr> where_;      // of the source, with the keys that small tables have,
+  std::optional<Expr> where_;      // of the source, with the keys that small sources have,
   std::optional<TableRead> read_;  // and the way to these rows
 };
 

@@ -23,7 +23,7 @@ JoinReader::JoinReader(const QueryContext& queries, const SelectStmt& select, co
       whole_(whole),
       sides_(sides),
       sources_(queries, plan, std::move(sources), sides != nullptr ? &sides->reads() : nullptr),
-      first_rows_(select, sources_, [this](uint32_t source) { keep(source); }) {
+      first_rows_(select, sources_, [this](uint32_t source) { make_and_keep(source); }) {
   for (uint32_t source = 0; source < sources_.size(); ++source) estimate_source(sources_, source);
 }
 
@@ -100,9 +100,10 @@ void JoinReader::make(uint32_t number) {
   WantedOutput wanted{.conditions = sources_.find_own_conditions(number)};
   const size_t own_conditions = wanted.conditions.size();
   add_keys(number, wanted.conditions);
-  // Of the plan's `first_rows`, another run may want only some.
+  // Of the first rows of groups, another run may want only some.
   const bool is_whole =
-      wanted.conditions.size() == own_conditions && !(plan_.first_rows && plan_.first_rows->source == number);
+      wanted.conditions.size() == own_conditions &&
+      !(plan_.first_rows && plan_.first_rows->leading && plan_.first_rows->source == number);
   JoinSource& source = sources_[number];
   source.made = make_source(queries_, select_, number, std::move(source.open), std::move(wanted));
   if (is_whole && !source.made.streams()) whole_[number] = source.made.relation;
@@ -120,6 +121,18 @@ void JoinReader::add_keys(uint32_t number, std::vector<Expr>& conditions) {
     const auto keys = sources_.work_out_keys(link, batches_of(rows(link.from)));
     if (keys && (keys->size() <= most || ValueSet(*keys, queries_.cancel()).size() <= most))
       conditions.push_back(has_one_of(link.side, *keys, queries_.cancel()));
+  }
+}
+
+// Before it is sure that the join needs it.
+void JoinReader::make_and_keep(uint32_t number) {
+  try {
+    if (sources_[number].is_to_be_made()) make(number);
+    const bool may_stream = number == 0 || sources_[number].made.streams();
+    keep(number, may_stream ? most_kept_bytes() : SIZE_MAX);
+  } catch (const SqlError&) {
+    if (!sources_.is_table(number)) sources_[number].open = open_source(queries_, select_, number);
+    throw;
   }
 }
 

@@ -72,6 +72,7 @@ class JoinReader {
   bool ends_join(uint32_t source) const;
   void make(uint32_t source);
   void add_keys(uint32_t source, std::vector<Expr>& conditions);
+  void make_and_keep(uint32_t source);
   void keep(uint32_t source, size_t most_bytes = SIZE_MAX);
   void read(uint32_t source, const BatchSink& sink);
   double expect_work_behind(uint32_t source) const;

@@ -25,6 +25,7 @@
 #include "sql/tree/walk.h"
 #include "sql/value/sql_error.h"
 #include "txn/turn.h"
+#include "txn/visit_scope.h"
 
 namespace vorlane {
 namespace {
@@ -93,11 +94,14 @@ class JoinBlock final : public RowStream {
   void take_turns(const BatchSink& sink) {
     const bool may_repeat = queries_.txn.limits.budget == nullptr;  // which each turn would charge
     const uint64_t least = any_expr(*select_, is_subquery) ? kLeastTurnOverAll : kLeastTurn;
-    most_work_ = may_repeat ? std::max({4 * join_->expect_work(&*sides_), least, enough_work_}) : UINT64_MAX;
+    work_for_all_ = may_repeat ? join_->expect_work(&*sides_) : UINT64_MAX;
+    most_work_ = may_repeat ? std::max({4 * work_for_all_, least, enough_work_}) : UINT64_MAX;
     first_count_.reset();
     const auto begin_by = wants_few_entries_ ? FirstRowsBy::AnyWay : FirstRowsBy::ShortWay;
-    // A turn over all that ends in vain is the dearest, so already the first one gets far more.
-    const uint64_t most_for_all = std::max(8 * most_work_, kLeastTurnOverAll);
+    // A turn over all that ends in vain is the dearest, so already the first one gets far more; above all
+    // where first rows must be sorted out of all of a source, so that they save nothing but pairs.
+    const uint64_t most_for_all =
+        std::max(8 * most_work_, (join_plan_->first_rows->has_way() ? 1 : 8) * kLeastTurnOverAll);
     Way first = prefers_all_ ? Way::Long : hand_first_to(sink, begin_by);
     if (first != Way::Done && !searched_.empty()) {
       make_sets();  // they serve whichever way begins now
@@ -120,14 +124,20 @@ class JoinBlock final : public RowStream {
     // Some rows have very many partners, so fewer may do. But what is no table takes as long to make again.
     bool is_promising =
         !first_count_ && std::ranges::count(join_plan_->sources, nullptr, &JoinPlan::Source::table) == 0;
+    bool is_in_vain = false;  // so much so that the next try would take as long as to join all
     const auto run_over_first = [&](uint64_t count, const BatchSink& result) {
+      if (is_in_vain) return RanOver::None;
       first_count_ = count / 4;
       bool has_result = false;
+      const VisitScope work(queries_.txn);
       const RanOver ran_over = join_first(count, by, [&](Batch& batch) {
         has_result |= !batch.rows.empty();
         return result(batch);
       });
       is_promising = has_result && !wants_extreme;
+      is_in_vain = ran_over == RanOver::FirstRows && !has_result && most_work_ < UINT64_MAX &&
+                   work.count() + work.count_pairs() > work_for_all_ / 4;
+      if (is_in_vain) first_count_ = 4 * count;
       return ran_over;
     };
     const RowsToTry rows{first_count_, count_cheap_rows(searched_)};
@@ -142,9 +152,10 @@ class JoinBlock final : public RowStream {
     if (is_done && most_work_ < UINT64_MAX) enough_work_ = most_work_;
     most_work_ = turn.most_for_next();
     if (!has_ended) forget_sides();
-    prefers_all_ = !has_ended;
+    prefers_all_ = !has_ended || is_in_vain;
     if (is_done) return Way::Done;
-    if (has_ended) return Way::Closed;
+    if (is_in_vain) most_work_ = 4 * std::min(most_work_, UINT64_MAX / 4);  // for all rows
+    if (has_ended && !is_in_vain) return Way::Closed;
     return is_promising ? Way::Promising : Way::Long;
   }
 
@@ -292,6 +303,7 @@ class JoinBlock final : public RowStream {
   std::optional<SourceFilter> filter_;             // of rows that are to be joined
   std::optional<std::optional<PageByKeys>> page_;  // nothing: nobody has asked
   uint64_t most_work_ = UINT64_MAX;                // of the next turn
+  uint64_t work_for_all_ = 0;                      // as it seems, without pairs
   uint64_t enough_work_ = 0;                       // for the first rows of the last run
   std::optional<uint64_t> first_count_;            // with which the next turn over first rows begins
   bool wants_few_entries_ = false;  // the reader, who has found that the first rows are less work

@@ -11,6 +11,7 @@ namespace vorlane {
 SelectStmt behind_join(const SelectStmt& select, const JoinPlan& join) {
   SelectStmt rest = select;
   rest.where_clause = join.where;
+  if (join.first_rows && join.first_rows->are_as_they_come()) rest.order_by.clear();
   return rest;
 }
 

@@ -25,7 +25,7 @@ struct JoinSelect {
   const BlockPlan block;  // of that
 };
 
-// The block with what the join leaves of its WHERE.
+// The block with what the join leaves of its WHERE, and without an ORDER BY that sorts nothing.
 SelectStmt behind_join(const SelectStmt& select, const JoinPlan& join);
 
 // What a run of a block leaves to later ones. None holds a parameter or a row, and none ever changes.
