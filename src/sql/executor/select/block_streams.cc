@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "base/ascii.h"
+#include "base/eager.h"
 #include "sql/executor/kept/run_costs.h"
 #include "sql/executor/kept_parts.h"
 #include "sql/executor/scan/choose_read.h"
@@ -24,6 +25,7 @@
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
 #include "sql/value/check_stack.h"
+#include "txn/turn.h"
 
 namespace vorlane {
 namespace {
@@ -241,7 +243,15 @@ class StreamBlock final : public RowStream {
       run_over(batches_of(first->rows), result);
       return ran_over;
     };
-    return select_from_first_rows(*block_, leading, run_over_first, sink);
+    // Hardly any of them may pass, and each may ask a subquery.
+    Turn turn(queries_.txn, kMostTries * source_->count_entries());
+    const BatchSink hand_on = [&](Batch& batch) {
+      turn.stay();
+      return sink(batch);
+    };
+    bool is_done = false;
+    return turn.take([&] { is_done = select_from_first_rows(*block_, leading, run_over_first, hand_on); }) &&
+           is_done;
   }
 
   std::optional<LeadingColumn> find_leading() const {
@@ -259,6 +269,8 @@ class StreamBlock final : public RowStream {
     const std::vector<const Expr*> parts = split_conjuncts(*block().where_clause);
     return std::ranges::count_if(parts, is_plain) == std::ssize(wanted.conditions);
   }
+
+  static constexpr uint64_t kMostTries = unless_eager(2, 1 << 20);
 
   const QueryContext& queries_;
   const SelectStmt& select_;
