@@ -166,10 +166,10 @@ bool KeptAnswers::prepare(uint64_t cost_of_runs) {
     const bool reads_few = table_ != nullptr || entries <= most_rows ||
                            source->narrow({.conditions = {all}, .most_entries = most_rows});
     if (!reads_few) return true;
-    // Without what a run compares, nothing may tie two of the tables together, and they make all pairs. So
-    // all but the rows of a single table have a turn, in which each row of a table may find partners.
+    // Some rows may have very many partners. So all but those of a single table have a turn, in which each
+    // may find some.
     const bool joins = !source_.joins.empty() || !find_stored_source(queries_, source_.from);
-    const uint64_t most_work = cost_of_runs + 2 * std::min(entries, most_rows),
+    const uint64_t most_work = cost_of_runs + kRowsPerLookup * std::min(entries, most_rows),
                    most_held = aggregates_ ? UINT64_MAX : kMostHeldPairs + kRowsPerSearch * entries;
     Turn turn(queries_.txn, joins ? std::min(most_work, most_held) : UINT64_MAX);
     bool may_be_made = !is_sorted;
