@@ -80,8 +80,10 @@ std::vector<size_t> find_unread_items(const SelectStmt& block, std::span<const s
   return unread;
 }
 
-// The columns of what a block reads. Nothing: only opening that tells.
-std::optional<ColumnScope> find_scope(const QueryContext& queries, const SelectStmt& block) {
+// The columns of what a query reads. Nothing: only opening that tells.
+std::optional<ColumnScope> find_scope(const QueryContext& queries, const SelectQuery& query) {
+  if (!query.ctes.empty()) return std::nullopt;
+  const auto& block = *query.body.as<SelectStmt>();
   std::vector<JoinItem> tables;
   for (size_t number = 0; number <= block.joins.size(); ++number) {
     auto table = find_joined_table(queries, block, from_item(block, number));
@@ -111,7 +113,7 @@ std::shared_ptr<const SelectQuery> leave_out_unread(const QueryContext& queries,
   const std::optional<Names> read = find_read_names(reader);
   if (!read || (has_star && !names.empty())) return nullptr;
   std::vector<size_t> unread = find_unread_items(*written, names, *read);
-  if (const auto scope = unread.empty() ? std::nullopt : find_scope(queries, *written))
+  if (const auto scope = unread.empty() ? std::nullopt : find_scope(queries, query))
     std::erase_if(unread, [&](size_t i) {
       return !knows_names(written->columns[i].expr, *scope, SuppliedRows::of(queries.context));
     });
