@@ -41,12 +41,18 @@ std::vector<uint32_t> find_block_columns(const JoinDraft& draft) {
   return columns;
 }
 
-// Whether a block tells two equal rows of the joins from one.
-bool tells_equal_rows_apart(const SelectStmt& select) {
-  const auto tells = [](const Expr& node) {
-    return is_subquery(node) || node.as<WindowFunctionExpr>() || varies_by_call(node);
+// Whether a block gives each row of its columns once, however often the joins make it. DISTINCT keeps all
+// NaNs, so none may be among these.
+bool takes_each_row_once(const JoinDraft& draft) {
+  const auto is_plain = [](const SelectColumn& item) { return is_wildcard(item) || is_name(item.expr); };
+  const auto has_no_nan = [&](uint32_t column) {
+    const ValueTag type = draft.known[column].type();
+    return type != ValueTag::Null && type != ValueTag::Real;
   };
-  return !select.distinct || is_grouped(select) || any_expr(select, tells);
+  return draft.select.distinct && !is_grouped(draft.select) &&
+         std::ranges::all_of(draft.select.columns, is_plain) &&
+         std::ranges::all_of(draft.plan.output, has_no_nan) &&
+         !any_expr(draft.select, [](const Expr& node) { return is_subquery(node) || varies_by_call(node); });
 }
 
 // Whether it is a LEFT JOIN that only repeats rows, since nobody else reads its columns.
@@ -80,7 +86,7 @@ void choose_columns(JoinDraft& draft) {
       read.insert(read.end(), condition.columns.begin(), condition.columns.end());
   }
   make_ordered_set(read);
-  if (!tells_equal_rows_apart(draft.select))
+  if (takes_each_row_once(draft))
     for (uint32_t join = 1; join < draft.count(); ++join)
       draft.plan.sources[join].only_repeats_rows = only_repeats_rows(draft, join);
   for (const uint32_t position : read) {

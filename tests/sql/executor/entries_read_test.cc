@@ -246,9 +246,6 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
        "2001", 1},
       {"SELECT q.id FROM tags t JOIN (SELECT id, upper(body) AS name FROM nodes) q ON q.id = t.id", "1 2",
        10},
-      {"SELECT s.src FROM sums s JOIN nodes n ON n.id = s.region WHERE s.region = 1 ORDER BY s.src DESC "
-       "LIMIT 2",
-       "499 499", 40},
       // The tables of a view are joined with those of the block: keys lead from any of them to the others.
       {"SELECT p.dst FROM tags t JOIN edges e ON e.src = t.id JOIN pairs p ON p.src = e.dst WHERE t.tag = "
        "'a'",

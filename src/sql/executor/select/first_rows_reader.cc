@@ -186,8 +186,7 @@ RanOver FirstRowsReader::sort_out_first_rows(uint64_t count, FirstRowsBy way) {
   for (uint32_t row = 0; row < all.size(); ++row)
     if (compare_rows(keys, row, keys, last) <= 0) rows.push_back(row);
   if (way == FirstRowsBy::ShortWay && rows.size() / 2 > count) return RanOver::None;
-  source.rows = all.take(rows);
-  source.passing_rows = rows.size();
+  sources_.keep_only(first.source, all.take(rows));
   return RanOver::FirstRows;
 }
 

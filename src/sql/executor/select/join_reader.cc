@@ -1,6 +1,7 @@
 #include "sql/executor/select/join_reader.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "base/error.h"
@@ -39,7 +40,10 @@ bool JoinReader::keep_sources() {
       source.is_to_be_made() ? make(*next)
                              : keep(*next, source.made.streams() ? most_kept_bytes() : SIZE_MAX);
     } catch (const SqlError&) {
-      if (std::exchange(sources_[*next].has_failed, true)) throw;
+      if (std::exchange(sources_[*next].has_failed, true)) {
+        if (filter_leaves_none()) return false;
+        throw;
+      }
       if (!sources_.is_table(*next)) sources_[*next].open = open_source(queries_, select_, *next);
       continue;
     }
@@ -170,6 +174,15 @@ void JoinReader::test_kept_rows(uint32_t source) {
   sources_[source].is_tested = true;
 }
 
+// Where a row fails, this decides whether anybody wants it, however long the tests take.
+bool JoinReader::filter_leaves_none() const {
+  for (uint32_t source = 0; source < sources_.size(); ++source)
+    if (sources_[source].is_kept && plan_.sources[source].ends_join_if_empty && filter_ != nullptr &&
+        filter_->has(source) && filter_->test(source, sources_[source].kept_rows(), INFINITY)->empty())
+      return true;
+  return false;
+}
+
 // What the joins will do for the rows of a source. Before the others are there, only what it takes to read
 // these is known.
 double JoinReader::expect_work_behind(uint32_t source) const {
@@ -213,12 +226,16 @@ const ColumnRows& JoinReader::rows(uint32_t source) {
 void JoinReader::hand_to(uint32_t source, const BatchSink& sink) {
   VORLANE_CHECK(has_kept_sources_, "the sources of a join are read first");
   const BatchProducer read = [&](const BatchSink& next) { this->read(source, next); };
-  if (sources_[source].is_kept)
-    rows(source).hand_to(sink);
-  else if (filter_ != nullptr && filter_->has(source))
-    filter_->test_between(source, sources_[source].passing_rows, read, sink);
-  else
-    read(sink);
+  try {
+    if (sources_[source].is_kept)
+      rows(source).hand_to(sink);
+    else if (filter_ != nullptr && filter_->has(source))
+      filter_->test_between(source, sources_[source].passing_rows, read, sink);
+    else
+      read(sink);
+  } catch (const SqlError&) {
+    if (!filter_leaves_none()) throw;
+  }
 }
 
 ColumnRows JoinReader::make_for(const ColumnRows& left, uint32_t number,

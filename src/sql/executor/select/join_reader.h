@@ -77,6 +77,7 @@ class JoinReader {
   void read(uint32_t source, const BatchSink& sink);
   double expect_work_behind(uint32_t source) const;
   void test_kept_rows(uint32_t source);
+  bool filter_leaves_none() const;
   void read_made(uint32_t source, const BatchSink& sink);
 
   const QueryContext& queries_;

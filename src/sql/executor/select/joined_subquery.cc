@@ -221,15 +221,19 @@ std::vector<Expr> find_compared_keys(const QueryContext& queries, const SelectSt
       !is_id(*value, *given))
     return {};
   const ColumnScope scope = scope_of(given->columns);
+  const auto find_own = [&](const Expr& name) {
+    return is_of_other_source(name, subquery.from) ? ColumnScope::kMissing : named_position(name, scope, {});
+  };
+  if (find_own(*value) >= scope.size()) return {};
   std::vector<Expr> keys;
   for (const Expr* part : split_conjuncts(*subquery.where_clause)) {
     if (as_equality(*part) == nullptr) continue;
     Expr key = *part;
     auto& equality = *key.as<BinaryExpr>();
-    const bool is_left = named_position(*equality.left, scope, {}) < scope.size();
+    const bool is_left = find_own(*equality.left) < scope.size();
     Expr& own = is_left ? *equality.left : *equality.right;
     const Expr& other = is_left ? *equality.right : *equality.left;
-    const uint32_t position = named_position(own, scope, {});
+    const uint32_t position = find_own(own);
     const FromItem* const asking =
         is_of_other_source(other, subquery.from) ? find_item(block, other) : nullptr;
     if (position >= scope.size() || asking == nullptr || asking == item) continue;

@@ -210,7 +210,7 @@ std::optional<StoredSource> find_stored_source(const QueryContext& queries, cons
 std::optional<JoinItem> find_joined_table(const QueryContext& queries, const SelectStmt& block,
                                           const FromItem& item) {
   // A join reads its tables in the order of their keys.
-  const auto source = find_rows(queries, item, &block);
+  const auto source = find_rows(queries, item, nullptr);
   if (!source) return std::nullopt;
   std::vector<SourceColumn> columns = source_columns(*source->table);
   if (source->given) {

@@ -7,7 +7,6 @@
 #include <vector>
 
 #include "base/ascii.h"
-#include "sql/executor/select/open_for_reader.h"
 #include "sql/executor/select/plain_filter.h"
 #include "sql/executor/select/source_name.h"
 #include "sql/executor/select/view.h"
@@ -39,19 +38,18 @@ struct JoinedTables {
 // Takes the block of a view apart, whose tables the item of FROM then stands for.
 class ViewReader {
  public:
-  // `inside` is where the names in the view have their meaning, and `reader` the block around.
+  // `inside` is where the names in the view have their meaning.
   ViewReader(const QueryContext& queries, const QueryContext& inside, const SelectStmt& view,
-             const FromItem& item, const SelectStmt& reader)
+             const FromItem& item)
       : queries_(queries),
         inside_(inside),
         supplied_(SuppliedRows::of(inside.context)),
         view_(view),
-        item_(item),
-        reader_(reader) {}
+        item_(item) {}
 
   // `names` are those that CREATE VIEW gives to the first columns.
   std::optional<JoinedTables> read(std::span<const std::string> names) {
-    if (view_.joins.empty() || !can_run_in_pieces(view_) ||
+    if (view_.joins.empty() || !can_run_in_pieces(view_) || any_child(view_, expr_has_subquery) ||
         any_expr(view_, [&](const Expr& expr) { return supplied_.have(expr); }) || !find_tables() ||
         !name_columns(names) || !read_conditions())
       return std::nullopt;
@@ -81,28 +79,21 @@ class ViewReader {
            !any_expr(table.where, [&](const Expr& expr) { return outside.have(expr); });
   }
 
-  // Whether the view gives columns of its tables, each once and by a name of its own, and beside them only
-  // what nobody reads.
+  // Whether the view gives columns of its tables, each once and by a name of its own.
   bool name_columns(std::span<const std::string> names) {
-    struct Given {
-      uint32_t position;
-      std::string name;
-      const Expr* written = nullptr;
-    };
-    std::vector<Given> given;
+    std::vector<std::pair<uint32_t, std::string>> given;
     for (const SelectColumn& column : view_.columns) {
       if (!is_wildcard(column)) {
-        given.push_back({named_position(column.expr, scope_, supplied_), output_name(column), &column.expr});
+        given.emplace_back(named_position(column.expr, scope_, supplied_), output_name(column));
         continue;
       }
       for (const JoinItem& table : tables_)
         for (const SourceColumn& of_table : table.columns)
-          given.push_back({static_cast<uint32_t>(given.size()), of_table.name});
+          given.emplace_back(static_cast<uint32_t>(given.size()), of_table.name);
     }
     for (size_t i = 0; i < given.size(); ++i) {
-      auto& [position, name, written] = given[i];
+      auto& [position, name] = given[i];
       if (i < names.size()) name = names[i];
-      if (position >= names_.size() && does_without(&reader_, name, *written, scope_, supplied_)) continue;
       const auto has_name = [&](const std::string& other) { return equals_ignore_case(other, name); };
       if (position >= names_.size() || !names_[position].empty() || std::ranges::any_of(names_, has_name))
         return false;
@@ -145,8 +136,7 @@ class ViewReader {
   bool add_conditions(const Expr& written, bool may_fail, std::vector<Expr>& conditions) {
     for (const Expr* part : split_conjuncts(written)) {
       auto condition = with_positions(*part, scope_, inside_.context);
-      if (!condition || expr_has_subquery(*condition) || any_expr(*condition, varies_by_call) ||
-          !(may_fail || never_fails(*condition)))
+      if (!condition || any_expr(*condition, varies_by_call) || !(may_fail || never_fails(*condition)))
         return false;
       replace_columns(*condition, [&](const InputRefExpr& column) { return column_at(column.index); });
       conditions.push_back(*std::move(condition));
@@ -188,7 +178,6 @@ class ViewReader {
   const SuppliedRows supplied_;
   const SelectStmt& view_;
   const FromItem& item_;
-  const SelectStmt& reader_;
   std::vector<JoinItem> tables_;
   std::vector<size_t> first_columns_;  // by table, in a row of all
   std::vector<KnownColumn> known_;
@@ -199,23 +188,21 @@ class ViewReader {
 
 std::optional<JoinedTables> read_query(const QueryContext& queries, const QueryContext& inside,
                                        const SelectQuery& query, const FromItem& item,
-                                       std::span<const std::string> names, const SelectStmt& reader) {
+                                       std::span<const std::string> names) {
   const auto* written = query.ctes.empty() ? query.body.as<SelectStmt>() : nullptr;
   if (written == nullptr || written->from.name.empty()) return std::nullopt;
   const std::optional<SelectStmt> joined = join_tables_of_views(inside, *written);
-  return ViewReader(queries, inside, joined ? *joined : *written, item, reader).read(names);
+  return ViewReader(queries, inside, joined ? *joined : *written, item).read(names);
 }
 
-std::optional<JoinedTables> find_joined_tables(const QueryContext& queries, const FromItem& item,
-                                               const SelectStmt& reader) {
+std::optional<JoinedTables> find_joined_tables(const QueryContext& queries, const FromItem& item) {
   if (item.subquery)
-    return item.is_lateral() ? std::nullopt
-                             : read_query(queries, queries, item.subquery->query, item, {}, reader);
+    return item.is_lateral() ? std::nullopt : read_query(queries, queries, item.subquery->query, item, {});
   const ViewPtr view = item.is_named() ? find_source_view(queries, item.name) : nullptr;
   if (view == nullptr) return std::nullopt;
   const ViewContext inside(queries);
   inside.check_depth(*view);
-  return read_query(queries, inside.queries(), parsed_query(*view), item, view->columns, reader);
+  return read_query(queries, inside.queries(), parsed_query(*view), item, view->columns);
 }
 
 // Whether each name in a block over nothing but the view means the same when its columns have the view's name
@@ -314,7 +301,7 @@ std::optional<SelectStmt> join_tables_of_views(const QueryContext& queries, cons
   std::vector<SelectColumn> columns;  // what the star gives
   for (size_t source = 0; source <= block.joins.size(); ++source) {
     const FromItem& item = from_item(block, source);
-    auto view = find_joined_tables(queries, item, block);
+    auto view = find_joined_tables(queries, item);
     if (has_star && !append_columns(queries, item, view ? &*view : nullptr, is_alone, columns))
       return std::nullopt;
     if (!view) continue;

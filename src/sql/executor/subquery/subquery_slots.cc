@@ -10,7 +10,7 @@
 #include "sql/eval/bind_names.h"
 #include "sql/executor/subquery/prepared_select.h"
 #include "sql/executor/subquery/run_subquery.h"
-#include "sql/executor/subquery/split_subquery.h"
+#include "sql/executor/subquery/split_exists.h"
 #include "sql/planner/column_condition.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/tree/expr_traits.h"
@@ -53,7 +53,8 @@ bool can_search(const SelectStmt& block) {
   return block.from.is_named() && keeps_first_row(block) && !block.limit && block.columns.size() == 1 &&
          block.columns.front().kind == SelectColumn::Expression &&
          !expr_contains_aggregate_or_window(block.columns.front().expr) &&
-         !expr_has_subquery(block.columns.front().expr) && !any_expr(block, varies_by_call);
+         !any_expr(block.columns.front().expr, [](const Expr& e) { return is_subquery(e) || e.as<CollateExpr>(); }) &&
+         !any_expr(block, varies_by_call);
 }
 
 // A set takes kilobytes, however few its members are, and there may be one for each row.
@@ -121,7 +122,7 @@ void SubquerySlots::prepare_part(Expr& condition) {
 
 void SubquerySlots::prepare(Expr& expr, bool is_conditional, bool is_part) {
   is_conditional |= expr.as<CaseExpr>() || expr.as<CoalesceExpr>();
-  if (auto parts = split_subquery(queries_, expr)) expr = *std::move(parts);
+  if (auto parts = split_exists(queries_, expr)) expr = *std::move(parts);
   for_each_child(expr, [&](Expr& child) { prepare(child, is_conditional); });
   if (!is_subquery(expr)) return;
 
