@@ -8,7 +8,6 @@
 #include "sql/eval/bind_names.h"
 #include "sql/planner/output_columns.h"
 #include "sql/planner/replace_columns.h"
-#include "sql/planner/safe_condition.h"
 #include "sql/schema/table_scope.h"
 #include "sql/tree/walk.h"
 
@@ -90,11 +89,6 @@ Expr find_sorted_expr(const OrderByItem& item, const SelectStmt& select, const T
     position -= width;
   }
   return {};
-}
-
-bool is_safe_over(const TableSchema& table, Expr condition, SuppliedRows supplied) {
-  bind_names(condition, table_scope(table), supplied);
-  return is_safe_condition(condition, known_columns(table));
 }
 
 }  // namespace vorlane

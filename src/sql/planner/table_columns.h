@@ -35,7 +35,4 @@ std::optional<std::vector<ColumnPosition>> find_block_columns(const SelectStmt& 
 // What an item of ORDER BY sorts by in such a block, also where it gives a position. NULL: there is none.
 Expr find_sorted_expr(const OrderByItem& item, const SelectStmt& select, const TableSchema& table);
 
-// Whether a condition, which has names of the table's columns, fails for no row.
-bool is_safe_over(const TableSchema& table, Expr condition, SuppliedRows supplied);
-
 }  // namespace vorlane

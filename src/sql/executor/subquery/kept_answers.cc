@@ -40,6 +40,9 @@ constexpr uint64_t kReadsPerSortedRow = 16, kBytesPerSortedRow = 128;
 // Joined rows that come in another order are held until all of them are there: some 80 MB.
 constexpr uint64_t kMostHeldPairs = 1 << 21;
 
+// Where only the runs tie sources together, these are worth no second try before the runs have cost as much.
+constexpr double kManyPairs = unless_eager(1 << 18, 4);
+
 bool is_equality(const Expr& condition) {
   const auto* comparison = condition.as<BinaryExpr>();
   return comparison != nullptr && comparison->op == BinOp::Eq;
@@ -61,15 +64,25 @@ bool have_ends(ValueTag values, ValueTag others) noexcept {
   return (values == ValueTag::Text && others == ValueTag::Text) || JoinRanges::share_order(values, others);
 }
 
-// Whether only what a run compares ties some sources together: the answers for all would take all pairs.
-bool are_tied_by_run(const SelectStmt& source, const std::vector<Expr>& compared) {
-  const auto ties = source.joins.empty() ? std::nullopt : TiedSources::find(source);
-  if (!ties || ties->are_one_group()) return false;
-  std::vector<size_t> groups;
+// How many rows the answers take where only the runs tie sources together: all pairs of these. 0 where each
+// run compares what is tied together. Of what is no table, nobody knows the rows.
+double count_untied_pairs(const QueryContext& queries, const SelectStmt& source,
+                          const std::vector<Expr>& compared) {
+  const auto ties = TiedSources::find(source);
+  if (!ties) return 0;
+  std::vector<double> rows(source.joins.size() + 1);  // by group; 0: no run compares it
   for (const Expr& condition : compared)
-    if (const auto read = TiedSources::read_by(condition, source, source.joins.size() + 1))
-      for (const size_t number : *read) groups.push_back(ties->group_of(number));
-  return std::ranges::adjacent_find(groups, std::not_equal_to()) != groups.end();
+    if (const auto read = TiedSources::read_by(condition, source, rows.size()))
+      for (const size_t number : *read) rows[ties->group_of(number)] = 1;
+  if (std::ranges::count(rows, 1) < 2) return 0;
+  for (size_t number = 0; number < rows.size(); ++number) {
+    const auto item = find_joined_table(queries, source, from_item(source, number));
+    double& of_group = rows[ties->group_of(number)];
+    if (item && of_group > 0)
+      of_group = std::max(of_group, double(queries.txn.open_tree(item->table->name).entries));
+  }
+  return std::accumulate(rows.begin(), rows.end(), 1.0,
+                         [](double pairs, double count) { return pairs * std::max(count, 1.0); });
 }
 
 // Whether a run neither sorts nor cuts its rows, nor groups them but as one.
@@ -95,10 +108,10 @@ std::unique_ptr<KeptAnswers> KeptAnswers::plan(const QueryContext& queries, cons
   SelectStmt source{.from = block.from, .joins = block.joins, .where_clause = block.where_clause};
   std::vector<Expr> compared = take_compared(source);
   const std::optional<BinOp> bound = exists ? take_bound(compared) : std::nullopt;
-  if (compared.empty() || !std::ranges::all_of(compared, is_equality) || any_expr(source, is_outer_value) ||
-      are_tied_by_run(source, compared))
+  if (compared.empty() || !std::ranges::all_of(compared, is_equality) || any_expr(source, is_outer_value))
     return nullptr;
 
+  const double pairs = source.joins.empty() ? 0 : count_untied_pairs(queries, source, compared);
   SelectStmt answer{.columns = block.columns, .distinct = block.distinct};
   if (sorts_joined) {
     answer.order_by = block.order_by;
@@ -127,8 +140,10 @@ std::unique_ptr<KeptAnswers> KeptAnswers::plan(const QueryContext& queries, cons
     answer.columns = {{SelectColumn::Expression, function("MIN", {value})},
                       {SelectColumn::Expression, function("MAX", {value})}};
   }
-  return std::unique_ptr<KeptAnswers>(new KeptAnswers(queries, std::move(source), std::move(answer),
-                                                      std::move(compared), bound, node == nullptr));
+  auto answers = std::unique_ptr<KeptAnswers>(new KeptAnswers(queries, std::move(source), std::move(answer),
+                                                              std::move(compared), bound, node == nullptr));
+  answers->untied_pairs_ = pairs;
+  return answers;
 }
 
 KeptAnswers::KeptAnswers(const QueryContext& queries, SelectStmt source, SelectStmt answer,
@@ -166,8 +181,8 @@ bool KeptAnswers::prepare(uint64_t cost_of_runs) {
     const bool reads_few = table_ != nullptr || entries <= most_rows ||
                            source->narrow({.conditions = {all}, .most_entries = most_rows});
     if (!reads_few) return true;
-    // Some rows may have very many partners. So all but those of a single table have a turn, in which each
-    // may find some.
+    // Without what a run compares, nothing may tie two of the tables together, and they make all pairs. So
+    // all but the rows of a single table have a turn, in which each row of a table may find partners.
     const bool joins = !source_.joins.empty() || !find_stored_source(queries_, source_.from);
     const uint64_t most_work = cost_of_runs + kRowsPerLookup * std::min(entries, most_rows),
                    most_held = aggregates_ ? UINT64_MAX : kMostHeldPairs + kRowsPerSearch * entries;
@@ -178,6 +193,8 @@ bool KeptAnswers::prepare(uint64_t cost_of_runs) {
                               : make(*source, scope, std::move(keys), most_rows);
     });
     if (!has_ended) next_try_ *= 2;
+    are_far_ = !are_made() && untied_pairs_ > 0 && std::max(untied_pairs_, double(cost_of_runs)) > kManyPairs;
+    if (are_far_) next_try_ = std::max(next_try_, static_cast<uint64_t>(std::min(untied_pairs_, 1e18)));
     return may_be_made;
   } catch (const SqlError&) {
     return false;  // a run finds out whether it comes to what fails

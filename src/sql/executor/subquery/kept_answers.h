@@ -45,6 +45,8 @@ class KeptAnswers {
   // answers are made. That is done when it takes no more. False: there will never be any.
   bool prepare(uint64_t cost_of_runs);
   bool are_made() const noexcept { return keys_.has_value(); }
+  // Whether that will take so many runs that these need another way meanwhile.
+  bool are_far() const noexcept { return are_far_; }
   bool are_sorted() const noexcept { return !answer_.order_by.empty(); }
 
   // The numbers of the rows that a run for the present parameters would give. Good until the next call.
@@ -69,9 +71,11 @@ class KeptAnswers {
   const std::vector<Expr> compared_;  // what it wants of them
   const std::optional<BinOp> bound_;  // the last of these wants this, and no equality
   const bool aggregates_;
-  const bool shows_order_;  // of the rows that a run gives
-  const TablePtr table_;    // null: the source is more than one table
-  uint64_t next_try_ = 0;   // when the runs have cost so much
+  const bool shows_order_;   // of the rows that a run gives
+  const TablePtr table_;     // null: the source is more than one table
+  uint64_t next_try_ = 0;    // when the runs have cost so much
+  double untied_pairs_ = 0;  // of which the answers may be made
+  bool are_far_ = false;
 
   const ColumnScope no_names_;
   const RowEvaluator evaluate_{queries_.context, no_names_};

@@ -48,6 +48,12 @@ bool has_foreign_name(const SelectStmt& block, const TableSchema& table, Supplie
   });
 }
 
+// Whether the condition fails for no row, so that a search may step over some.
+bool is_safe_over(const TableSchema& table, Expr condition, SuppliedRows supplied) {
+  bind_names(condition, table_scope(table), supplied);
+  return is_safe_condition(condition, known_columns(table));
+}
+
 uint64_t count_asking(const QueryContext& queries, const AskingRows& asking) {
   std::vector<Expr> plain;
   for (const Expr* part : split_conjuncts(asking.where))

@@ -93,10 +93,8 @@ void SubqueryPlan::set_values(std::span<const Value> values) {
   // Where one answer is not sure, others may not be either, and each of these runs might read a whole table.
   if (*answers_ != nullptr && ((*answers_)->are_made() || !(*answers_)->prepare(costs_->total())))
     *answers_ = nullptr;
-  if (*answers_ == nullptr)
-    find_kept_rows();
-  else
-    knows_answer_to(values);
+  reads_kept_rows_ = false;
+  if (*answers_ == nullptr || (!knows_answer_to(values) && (*answers_)->are_far())) find_kept_rows();
 }
 
 bool SubqueryPlan::knows_answer_to(std::span<const Value> values) {

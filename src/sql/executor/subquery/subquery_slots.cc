@@ -10,7 +10,6 @@
 #include "sql/eval/bind_names.h"
 #include "sql/executor/subquery/prepared_select.h"
 #include "sql/executor/subquery/run_subquery.h"
-#include "sql/executor/subquery/split_exists.h"
 #include "sql/planner/column_condition.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/tree/expr_traits.h"
@@ -122,7 +121,6 @@ void SubquerySlots::prepare_part(Expr& condition) {
 
 void SubquerySlots::prepare(Expr& expr, bool is_conditional, bool is_part) {
   is_conditional |= expr.as<CaseExpr>() || expr.as<CoalesceExpr>();
-  if (auto parts = split_exists(queries_, expr)) expr = *std::move(parts);
   for_each_child(expr, [&](Expr& child) { prepare(child, is_conditional); });
   if (!is_subquery(expr)) return;
 
