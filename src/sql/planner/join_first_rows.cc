@@ -71,15 +71,18 @@ std::optional<JoinPlan::FirstRows> find_first_of_rows(JoinDraft& draft) {
   }
   const uint32_t number = columns.empty() ? 0 : draft.source_of[columns.front()];
   const JoinPlan::Source& source = draft.plan.sources[number];
-  JoinPlan::FirstRows first{.source = number, .is_table = source.table != nullptr};
+  JoinPlan::FirstRows first{.source = number};
   if (!draft.reaches(first.source, draft.count() - 1) || draft.is_lateral(first.source)) return std::nullopt;
   for (size_t i = 0; i < columns.size() && draft.source_of[columns[i]] == first.source; ++i)
     first.order_by.push_back(
         {.expr = InputRefExpr{columns[i] - source.first_column, draft.scope.collation_of(columns[i])},
          .descending = order_by[i].descending,
          .nulls_first = order_by[i].nulls_first});
-  first.decides_all = first.order_by.size() == columns.size();
-  if (first.is_table) first.order = find_order_in_table(draft, first.source, order_by, std::move(columns));
+  // Nobody knows how many rows of a stream are equal, so nothing else may decide between these.
+  first.has_way = number == 0 && first.order_by.size() == columns.size();
+  if (source.table == nullptr) return first;
+  first.order = find_order_in_table(draft, number, order_by, std::move(columns));
+  first.has_way = first.order.has_value();
   return first;
 }
 
@@ -96,12 +99,10 @@ std::optional<JoinPlan::FirstRows> find_first_of_groups(const JoinDraft& draft) 
   if (!draft.reaches(number, draft.count() - 1)) return std::nullopt;
   leading->position -= source.first_column;
   if (source.table == nullptr)
-    return JoinPlan::FirstRows{
-        .source = number, .is_table = false, .order_by = {leading->as_order()}, .leading = leading};
+    return JoinPlan::FirstRows{.source = number, .order_by = {leading->as_order()}, .leading = leading};
   auto order = find_leading_order(*source.table, *leading, draft.plan.order != JoinPlan::Order::Any);
   if (!order || !may_have_tree(draft, number, *order)) return std::nullopt;
-  return JoinPlan::FirstRows{
-      .source = number, .is_table = true, .order = *std::move(order), .leading = leading};
+  return JoinPlan::FirstRows{.source = number, .order = *std::move(order), .leading = leading};
 }
 
 }  // namespace

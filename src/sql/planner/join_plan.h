@@ -121,17 +121,14 @@ struct JoinPlan {
   // BY, or by columns that have one value, these are the first as they come, and the orders are empty.
   struct FirstRows {
     uint32_t source;
-    bool is_table;
     std::vector<OrderByItem> order_by = {};           // by its columns
-    bool decides_all = true;                          // ORDER BY says no more than that
     std::optional<ColumnOrder> order = {};            // of a table, where a tree may have it,
     std::unique_ptr<const TableRead> read = nullptr;  // and the way to them
     std::optional<LeadingColumn> leading = {};        // where the block makes groups, in rows of the source
+    // Whether the source may come to them without making all of its rows.
+    bool has_way = true;
 
     bool are_as_they_come() const noexcept { return order_by.empty() && !leading; }
-    // Whether the source may come to them without making all of its rows. Nobody knows how many rows of a
-    // stream are equal, so nothing else may decide between these.
-    bool has_way() const noexcept { return order || leading || (!is_table && source == 0 && decides_all); }
   };
   std::optional<FirstRows> first_rows;
   Lasts lasts = Lasts::Always;  // no longer than the values that a parameter, the clock or OLD has given it

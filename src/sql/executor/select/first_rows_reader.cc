@@ -85,9 +85,7 @@ void FirstRowsReader::keep_small_sources(uint64_t most_rows) {
 // Whether a source that is kept has no rows, so that the first ones find no partner.
 bool FirstRowsReader::ends_join() const {
   for (uint32_t source = 0; source < sources_.size(); ++source)
-    if (sources_[source].is_kept && sources_[source].kept_rows().empty() &&
-        plan_.sources[source].ends_join_if_empty)
-      return true;
+    if (sources_[source].is_kept && sources_.ends_join(source)) return true;
   return false;
 }
 
@@ -152,7 +150,7 @@ RanOver FirstRowsReader::read_first_rows(uint64_t count, FirstRowsBy way) {
 RanOver FirstRowsReader::make_first_rows(uint64_t count, FirstRowsBy way) {
   const JoinPlan::FirstRows& first_rows = *plan_.first_rows;
   const uint32_t number = first_rows.source;
-  if (!sources_[number].is_to_be_made() || !first_rows.has_way()) return RanOver::None;
+  if (!sources_[number].is_to_be_made() || !first_rows.has_way) return RanOver::None;
   auto first = take_first_rows(
       queries_, select_, number,
       {.conditions = sources_.find_own_conditions(number), .order_by = first_rows.order_by}, count, way);

@@ -33,7 +33,7 @@ JoinReader::JoinReader(const QueryContext& queries, const SelectStmt& select, co
 bool JoinReader::keep_sources() {
   VORLANE_CHECK(!std::exchange(has_kept_sources_, true), "a join reads its sources once");
   for (uint32_t source = 0; source < sources_.size(); ++source)
-    if (sources_[source].is_kept && ends_join(source)) return false;
+    if (sources_[source].is_kept && sources_.ends_join(source)) return false;
   while (const auto next = choose_next()) {
     try {
       const JoinSource& source = sources_[*next];
@@ -47,7 +47,7 @@ bool JoinReader::keep_sources() {
       if (!sources_.is_table(*next)) sources_[*next].open = open_source(queries_, select_, *next);
       continue;
     }
-    if (ends_join(*next)) return false;
+    if (sources_.ends_join(*next)) return false;
   }
   // The one that is left streams. None is left when the last two have equally many rows and one of them is
   // made as it is read: it asks the other for its keys, which keeps that as well. Then any may come first.
@@ -57,7 +57,7 @@ bool JoinReader::keep_sources() {
   for (uint32_t source = 0; source < sources_.size(); ++source) {
     if (!sources_[source].is_kept) continue;
     test_kept_rows(source);
-    if (ends_join(source)) return false;
+    if (sources_.ends_join(source)) return false;
   }
   return true;
 }
@@ -94,10 +94,6 @@ bool JoinReader::should_keep(uint32_t source) const {
                         (std::ranges::any_of(sources_, may_help) || std::ranges::any_of(plan_.links, helps) ||
                          std::ranges::any_of(plan_.either_links, one_helps) ||
                          std::ranges::any_of(plan_.bounds, helps, &JoinPlan::Bound::link)));
-}
-
-bool JoinReader::ends_join(uint32_t source) const {
-  return sources_[source].passing_rows == 0 && plan_.sources[source].ends_join_if_empty;
 }
 
 void JoinReader::make(uint32_t number) {

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "base/ascii.h"
+#include "sql/eval/functions.h"
 #include "sql/executor/query.h"
 #include "sql/executor/select/plain_filter.h"
 #include "sql/planner/join_plan.h"
@@ -93,12 +94,15 @@ std::optional<ColumnScope> find_scope(const QueryContext& queries, const SelectQ
   return scope_of_items(tables);
 }
 
-// Whether the names outside of subqueries are columns there: who has misspelt one is to hear of it.
+// Whether the names outside of subqueries are columns there, and functions: who has misspelt one is to hear
+// of it.
 bool knows_names(const Expr& expr, const ColumnScope& scope, SuppliedRows supplied) {
-  return expr_has_subquery(expr) || !any_expr(expr, [&](const Expr& node) {
-           return is_name(node) && !supplied.have(node) &&
-                  named_position(node, scope, supplied) >= scope.size();
-         });
+  const auto is_unknown = [&](const Expr& node) {
+    if (const auto* function = node.as<FunctionExpr>())
+      return find_scalar_function(*function->call) == nullptr;
+    return is_name(node) && !supplied.have(node) && named_position(node, scope, supplied) >= scope.size();
+  };
+  return expr_has_subquery(expr) || !any_expr(expr, is_unknown);
 }
 
 // Null where the query has to be opened as it is written.

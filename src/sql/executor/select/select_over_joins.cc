@@ -101,7 +101,7 @@ class JoinBlock final : public RowStream {
     // A turn over all that ends in vain is the dearest, so already the first one gets far more; above all
     // where first rows must be sorted out of all of a source, so that they save nothing but pairs.
     const uint64_t most_for_all =
-        std::max(8 * most_work_, (join_plan_->first_rows->has_way() ? 1 : 8) * kLeastTurnOverAll);
+        std::max(8 * most_work_, (join_plan_->first_rows->has_way ? 1 : 8) * kLeastTurnOverAll);
     Way first = prefers_all_ ? Way::Long : hand_first_to(sink, begin_by);
     if (first != Way::Done && !searched_.empty()) {
       make_sets();  // they serve whichever way begins now

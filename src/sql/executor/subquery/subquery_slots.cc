@@ -52,7 +52,8 @@ bool can_search(const SelectStmt& block) {
   return block.from.is_named() && keeps_first_row(block) && !block.limit && block.columns.size() == 1 &&
          block.columns.front().kind == SelectColumn::Expression &&
          !expr_contains_aggregate_or_window(block.columns.front().expr) &&
-         !any_expr(block.columns.front().expr, [](const Expr& e) { return is_subquery(e) || e.as<CollateExpr>(); }) &&
+         !any_expr(block.columns.front().expr,
+                   [](const Expr& e) { return is_subquery(e) || e.as<CollateExpr>(); }) &&
          !any_expr(block, varies_by_call);
 }
 
@@ -103,25 +104,19 @@ SubquerySlots::SubquerySlots(const QueryContext& queries, const SlotQueries& mad
 void SubquerySlots::prepare_where(Expr& where, const TableSchema& table, std::optional<uint64_t> wanted) {
   const AskingRows asking{table, where, wanted};
   asking_ = &asking;
-  prepare_part(where);
+  prepare(where, Use::Part);
   asking_ = nullptr;
   if (searched_.empty() || may_search(queries_, searched_, asking)) return;
   replace_by_sets(queries_, std::exchange(searched_, {}), where);
   if (!reads_slot(where)) slots_.clear();
 }
 
-void SubquerySlots::prepare_part(Expr& condition) {
-  if (auto* const both = condition.as<BinaryExpr>(); both != nullptr && both->op == BinOp::And) {
-    prepare_part(*both->left);
-    prepare_part(*both->right);
-  } else {
-    prepare(condition, false, true);
-  }
-}
-
-void SubquerySlots::prepare(Expr& expr, bool is_conditional, bool is_part) {
-  is_conditional |= expr.as<CaseExpr>() || expr.as<CoalesceExpr>();
-  for_each_child(expr, [&](Expr& child) { prepare(child, is_conditional); });
+void SubquerySlots::prepare(Expr& expr, Use use) {
+  const auto* joined = expr.as<BinaryExpr>();
+  const bool has_parts = use == Use::Part && joined != nullptr && joined->op == BinOp::And;
+  const bool is_conditional = use == Use::Conditional || expr.as<CaseExpr>() || expr.as<CoalesceExpr>();
+  const Use of_children = has_parts ? Use::Part : is_conditional ? Use::Conditional : Use::Value;
+  for_each_child(expr, [&](Expr& child) { prepare(child, of_children); });
   if (!is_subquery(expr)) return;
 
   limit_rows(expr);
@@ -137,7 +132,7 @@ void SubquerySlots::prepare(Expr& expr, bool is_conditional, bool is_part) {
     expr = run_subquery(queries_, expr, &row_->columns());
     return;
   }
-  if (is_part) search_own_value(expr, references);
+  if (use == Use::Part) search_own_value(expr, references);
   const Expr* operand = operand_of(expr);
   const bool compares_aggregate = operand != nullptr && expr_contains_aggregate_or_window(*operand);
   expr = compares_aggregate ? add_array_slot(std::move(expr), std::move(references))

@@ -56,13 +56,13 @@ class SubquerySlots final : public InputSlotSource {
 
   // Replaces each subquery of an expression, by a constant or by a slot. A subquery below CASE or COALESCE
   // always becomes a slot: it may never be wanted.
-  void prepare(Expr& expr) { prepare(expr, false); }
+  void prepare(Expr& expr) { prepare(expr, Use::Value); }
   // The same for the WHERE of a block or a change, whose rows are those of one table. It may end when it has
   // so many; nothing: it comes to all.
   void prepare_where(Expr& where, const TableSchema& table, std::optional<uint64_t> wanted = std::nullopt);
 
   // The same for a part of WHERE, of which it only matters whether it is true.
-  void prepare_part(Expr& condition);
+  void prepare_part(Expr& condition) { prepare(condition, Use::Part); }
 
   // Whether there is no slot: nobody needs this object any more.
   bool empty() const noexcept { return slots_.empty(); }
@@ -99,7 +99,9 @@ class SubquerySlots final : public InputSlotSource {
     std::vector<std::optional<Value>> row_values = {};  // by the number of the row; 0 is for no row
   };
 
-  void prepare(Expr& expr, bool is_conditional, bool is_part = false);
+  // A part of WHERE is true or left out; a conditional expression may not be asked for.
+  enum class Use : uint8_t { Value, Part, Conditional };
+  void prepare(Expr& expr, Use use);
   void search_own_value(Expr& part, OuterReferences& references) const;
   Expr add_member_slots(const MemberSearch& search);
   Expr add_array_slot(Expr subquery, OuterReferences references);
