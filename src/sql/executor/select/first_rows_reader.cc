@@ -17,7 +17,7 @@ namespace vorlane {
 bool FirstRowsReader::saves_work(uint64_t count) {
   const uint32_t source = plan_.first_rows->source;
   if (!sources_.is_table(source)) return true;
-  if (plan_.first_rows->order) return narrow_first_rows(count) || ends_join() || is_less_work(count);
+  if (plan_.first_rows->order) return narrow_first_rows(count) || sources_.end_join() || is_less_work(count);
   return work_for(sources_, source).all <= expect_join_work(sources_) / 16 && is_less_work(count);
 }
 
@@ -72,7 +72,7 @@ void FirstRowsReader::keep_small_sources(uint64_t most_rows) {
     if (*fewest > most_rows) return;
     const auto source = static_cast<uint32_t>(fewest - rows.begin());
     keep_(source);
-    if (ends_join()) return;
+    if (sources_.end_join()) return;
     *fewest = UINT64_MAX;
     for (const JoinPlan::Link& link : plan_.links)
       if (link.from == source && link.to != plan_.first_rows->source && sources_.is_table(link.to) &&
@@ -80,13 +80,6 @@ void FirstRowsReader::keep_small_sources(uint64_t most_rows) {
         if (const auto& keys = sources_.keys_of_kept(link))
           rows[link.to] = std::min(rows[link.to], sources_.count_partners(link, *keys).value_or(UINT64_MAX));
   }
-}
-
-// Whether a source that is kept has no rows, so that the first ones find no partner.
-bool FirstRowsReader::ends_join() const {
-  for (uint32_t source = 0; source < sources_.size(); ++source)
-    if (sources_[source].is_kept && sources_.ends_join(source)) return true;
-  return false;
 }
 
 // The first rows are looked up in the other tables one by one.
@@ -116,7 +109,7 @@ uint64_t FirstRowsReader::partners_of_first_row() const {
 }
 
 RanOver FirstRowsReader::keep_first_rows(uint64_t count, FirstRowsBy way) {
-  if (ends_join()) return RanOver::AllRows;
+  if (sources_.end_join()) return RanOver::AllRows;
   if (!sources_.is_table(plan_.first_rows->source)) {
     const RanOver ran_over = make_first_rows(count, way);
     return ran_over == RanOver::None && way == FirstRowsBy::AnyWay ? sort_out_first_rows(count, way)

@@ -32,34 +32,24 @@ JoinReader::JoinReader(const QueryContext& queries, const SelectStmt& select, co
 // lead past that row.
 bool JoinReader::keep_sources() {
   VORLANE_CHECK(!std::exchange(has_kept_sources_, true), "a join reads its sources once");
-  for (uint32_t source = 0; source < sources_.size(); ++source)
-    if (sources_[source].is_kept && sources_.ends_join(source)) return false;
-  while (const auto next = choose_next()) {
+  while (const auto next = sources_.end_join() ? std::nullopt : choose_next()) {
     try {
       const JoinSource& source = sources_[*next];
       source.is_to_be_made() ? make(*next)
                              : keep(*next, source.made.streams() ? most_kept_bytes() : SIZE_MAX);
     } catch (const SqlError&) {
-      if (std::exchange(sources_[*next].has_failed, true)) {
-        if (filter_leaves_none()) return false;
-        throw;
-      }
+      if (std::exchange(sources_[*next].has_failed, true) && !leave_out_unwanted()) throw;
       if (!sources_.is_table(*next)) sources_[*next].open = open_source(queries_, select_, *next);
-      continue;
     }
-    if (sources_.ends_join(*next)) return false;
   }
   // The one that is left streams. None is left when the last two have equally many rows and one of them is
   // made as it is read: it asks the other for its keys, which keeps that as well. Then any may come first.
   const auto streaming = std::ranges::find(sources_, false, &JoinSource::is_kept);
   if (plan_.order == JoinPlan::Order::Any && streaming != sources_.end())
     first_ = static_cast<uint32_t>(streaming - sources_.begin());
-  for (uint32_t source = 0; source < sources_.size(); ++source) {
-    if (!sources_[source].is_kept) continue;
-    test_kept_rows(source);
-    if (sources_.ends_join(source)) return false;
-  }
-  return true;
+  for (uint32_t source = 0; source < sources_.size() && !sources_.end_join(); ++source)
+    if (sources_[source].is_kept) test_kept_rows(source);
+  return !sources_.end_join();
 }
 
 // The source with the fewest expected rows; of equal ones the last.
@@ -170,7 +160,21 @@ void JoinReader::test_kept_rows(uint32_t source) {
   sources_[source].is_tested = true;
 }
 
-// Where a row fails, this decides whether anybody wants it, however long the tests take.
+// Where a row fails, the tests take as long as it takes to know who wants that. False: they leave out none.
+bool JoinReader::leave_out_unwanted() {
+  bool has_left_out = false;
+  for (uint32_t source = 0; source < sources_.size(); ++source) {
+    if (filter_ == nullptr || !sources_[source].is_kept || !filter_->has(source) ||
+        std::exchange(sources_[source].is_tested, true))
+      continue;
+    const size_t all = sources_[source].kept_rows().size();
+    sources_.keep_only(source, *filter_->test(source, sources_[source].kept_rows(), INFINITY));
+    has_left_out |= sources_[source].passing_rows < all;
+  }
+  return has_left_out;
+}
+
+// The same once rows stream, and others are joined already.
 bool JoinReader::filter_leaves_none() const {
   for (uint32_t source = 0; source < sources_.size(); ++source)
     if (sources_[source].is_kept && plan_.sources[source].ends_join_if_empty && filter_ != nullptr &&

@@ -76,6 +76,7 @@ class JoinReader {
   void read(uint32_t source, const BatchSink& sink);
   double expect_work_behind(uint32_t source) const;
   void test_kept_rows(uint32_t source);
+  bool leave_out_unwanted();
   bool filter_leaves_none() const;
   void read_made(uint32_t source, const BatchSink& sink);
 

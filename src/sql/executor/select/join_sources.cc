@@ -35,6 +35,14 @@ ColumnRows keep_rows(const JoinPlan::Source& source, const BatchProducer& produc
   return keep_columns(produce, source.columns.size(), source.read_columns, most_bytes);
 }
 
+bool JoinSources::end_join() const noexcept {
+  for (uint32_t source = 0; source < size(); ++source)
+    if (sources_[source].has_rows() && sources_[source].kept_rows().empty() &&
+        plan_.sources[source].ends_join_if_empty)
+      return true;
+  return false;
+}
+
 void JoinSources::keep_only(uint32_t source, ColumnRows rows) {
   std::erase_if(keys_of_kept_, [&](const auto& entry) { return entry.first->from == source; });
   sources_[source].rows = std::move(rows);

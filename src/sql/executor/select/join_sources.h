@@ -58,10 +58,8 @@ class JoinSources {
   auto begin() const noexcept { return sources_.begin(); }
   auto end() const noexcept { return sources_.end(); }
 
-  // Whether there is neither a result nor an error, since a source has no rows.
-  bool ends_join(uint32_t source) const noexcept {
-    return sources_[source].passing_rows == 0 && plan_.sources[source].ends_join_if_empty;
-  }
+  // Whether there is neither a result nor an error, since one that is there has no rows.
+  bool end_join() const noexcept;
   // Some of the rows of a kept source take the place of all.
   void keep_only(uint32_t source, ColumnRows rows);
 
