@@ -93,15 +93,15 @@ class JoinBlock final : public RowStream {
   // from subqueries, and made of views, serves the next ones.
   void take_turns(const BatchSink& sink) {
     const bool may_repeat = queries_.txn.limits.budget == nullptr;  // which each turn would charge
-    const uint64_t least = any_expr(*select_, is_subquery) ? kLeastTurnOverAll : kLeastTurn;
+    // First rows that must be sorted out of all of a source save nothing but pairs.
+    const bool has_way = join_plan_->first_rows->has_way;
+    const uint64_t least = has_way && any_expr(*select_, is_subquery) ? kLeastTurnOverAll : kLeastTurn;
     work_for_all_ = may_repeat ? join_->expect_work(&*sides_) : UINT64_MAX;
-    most_work_ = may_repeat ? std::max({4 * work_for_all_, least, enough_work_}) : UINT64_MAX;
+    most_work_ = may_repeat ? std::max({(has_way ? 4 : 1) * work_for_all_, least, enough_work_}) : UINT64_MAX;
     first_count_.reset();
     const auto begin_by = wants_few_entries_ ? FirstRowsBy::AnyWay : FirstRowsBy::ShortWay;
-    // A turn over all that ends in vain is the dearest, so already the first one gets far more; above all
-    // where first rows must be sorted out of all of a source, so that they save nothing but pairs.
-    const uint64_t most_for_all =
-        std::max(8 * most_work_, (join_plan_->first_rows->has_way ? 1 : 8) * kLeastTurnOverAll);
+    // A turn over all that ends in vain is the dearest, so already the first one gets far more.
+    const uint64_t most_for_all = std::max(8 * most_work_, (has_way ? 1 : 8) * kLeastTurnOverAll);
     Way first = prefers_all_ ? Way::Long : hand_first_to(sink, begin_by);
     if (first != Way::Done && !searched_.empty()) {
       make_sets();  // they serve whichever way begins now

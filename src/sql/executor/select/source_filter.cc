@@ -66,7 +66,7 @@ std::optional<ColumnRows> SourceFilter::test(uint32_t source, const ColumnRows& 
       });
     });
   };
-  if (!Turn(txn_, static_cast<uint64_t>(std::min(work_behind, 1e18))).take(test_all)) return std::nullopt;
+  if (!Turn(txn_, static_cast<uint64_t>(std::min(2 * work_behind, 1e18))).take(test_all)) return std::nullopt;
   return passing;
 }
 

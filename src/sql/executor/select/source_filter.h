@@ -29,8 +29,8 @@ class SourceFilter {
   // Whether the block comes to all joined rows.
   bool wants_all_rows() const noexcept { return wants_all_rows_; }
 
-  // Those of the rows of a kept source that pass. Nothing where the tests take longer than what the joins
-  // have to do for the rows: they may come to few of them.
+  // Those of the rows of a kept source that pass. Nothing where the tests take twice as long as what the
+  // joins have to do for the rows: they may come to few of them.
   std::optional<ColumnRows> test(uint32_t source, const ColumnRows& rows, double work_behind) const;
   // The same of about so many rows that stream into the joins. Some of each batch are not tested: they tell
   // how many partners a row has.
