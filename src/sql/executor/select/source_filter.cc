@@ -73,10 +73,15 @@ std::optional<ColumnRows> SourceFilter::test(uint32_t source, const ColumnRows& 
 void SourceFilter::test_between(uint32_t source, uint64_t expected_rows, const BatchProducer& read,
                                 const BatchSink& join) {
   const VisitScope work(txn_);
-  uint64_t untested = 0, partners = 0, tests = 0;
-  const auto test = [&](Batch& batch) {
-    const uint64_t most = partners / untested * expected_rows;
-    if (partners < untested * kRowsPerSearch || tests >= most) return;
+  const uint64_t earlier = joined_rows_;
+  uint64_t rows = 0, tests = 0;
+  const auto join_rows = [&](Batch& batch) {
+    rows += batch.rows.size();
+    return join(batch);
+  };
+  const auto test_rows = [&](Batch& batch) {
+    const uint64_t partners = (joined_rows_ - earlier) / rows, most = partners * expected_rows;
+    if (partners < kRowsPerSearch || tests >= most) return;
     const uint64_t before = work.count() + work.count_pairs();
     Turn(txn_, most - tests).take([&] { leave_out_rows(source, batch); });
     tests += work.count() + work.count_pairs() - before;
@@ -85,13 +90,10 @@ void SourceFilter::test_between(uint32_t source, uint64_t expected_rows, const B
     const size_t few = 1 + batch.rows.size() / kRowsPerSearch;
     std::vector<uint16_t> others(batch.rows.begin() + few, batch.rows.end());
     batch.rows.resize(few);
-    const uint64_t before = joined_rows_;
-    if (!join(batch)) return false;
-    untested += few;
-    partners += joined_rows_ - before;
+    if (!join_rows(batch)) return false;
     batch.rows = std::move(others);
-    test(batch);
-    return batch.rows.empty() || join(batch);
+    if (!batch.rows.empty()) test_rows(batch);
+    return batch.rows.empty() || join_rows(batch);
   });
 }
 
