@@ -37,13 +37,13 @@ bool hold_back_failures(JoinDraft& draft) {
 void choose_order(JoinDraft& draft) {
   const bool has_two_sources = draft.count() == 2;
   if ((!has_two_sources && !draft.passes_down(draft.count() - 1, 0)) || !hold_back_failures(draft)) return;
-  const bool is_seen = draft.plan.where_may_fail || !draft.are_safe(1, draft.count()) ||
-                       sees_row_order(draft.select, draft.scope, draft.known, draft.supplied);
-  if (!is_seen && (has_two_sources || draft.has_only_inner_joins()))
+  const bool is_seen = sees_row_order(draft.select, draft.scope, draft.known, draft.supplied),
+             may_fail = draft.plan.where_may_fail || !draft.are_safe(1, draft.count());
+  if (!is_seen && !may_fail && (has_two_sources || draft.has_only_inner_joins()))
     draft.plan.order = JoinPlan::Order::Any;
   else if (may_multiply(draft.plan))
     draft.plan.order = JoinPlan::Order::Shorter;
-  draft.plan.restores_order = is_seen;
+  draft.plan.restores_order = is_seen;  // where all rows become one, any of those that fail may be reported
 }
 
 void plan_reads(JoinPlan& plan, SuppliedRows supplied) {
