@@ -4,6 +4,7 @@
 #include <iterator>
 #include <utility>
 
+#include "base/eager.h"
 #include "sql/executor/scan/choose_read.h"
 #include "sql/executor/scan/scan_table.h"
 #include "sql/executor/select/join_estimate.h"
@@ -13,12 +14,18 @@
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
+namespace {
+
+// Where all of a source are read to sort out its first rows, the joins must take so many times the work.
+constexpr uint64_t kWorthSorting = unless_eager(16, 1);
+
+}  // namespace
 
 bool FirstRowsReader::saves_work(uint64_t count) {
   const uint32_t source = plan_.first_rows->source;
   if (!sources_.is_table(source)) return true;
   if (plan_.first_rows->order) return narrow_first_rows(count) || sources_.end_join() || is_less_work(count);
-  return work_for(sources_, source).all <= expect_join_work(sources_) / 16 && is_less_work(count);
+  return work_for(sources_, source).all <= expect_join_work(sources_) / kWorthSorting && is_less_work(count);
 }
 
 // Small sources may tell which of the first rows have a partner. Whom many follow has written more than

@@ -152,8 +152,12 @@ void JoinReader::read(uint32_t number, const BatchSink& sink) {
   read_made(number, [&](Batch& batch) { return filter.pass(batch, sink); });
 }
 
+bool JoinReader::has_filter(uint32_t source) const noexcept {
+  return filter_ != nullptr && filter_->has(source);
+}
+
 void JoinReader::test_kept_rows(uint32_t source) {
-  if (filter_ == nullptr || !filter_->has(source) || sources_[source].is_tested) return;
+  if (!has_filter(source) || sources_[source].is_tested) return;
   auto passing = filter_->test(source, sources_[source].kept_rows(), expect_work_behind(source));
   if (!passing) return;
   sources_.keep_only(source, *std::move(passing));
@@ -164,8 +168,7 @@ void JoinReader::test_kept_rows(uint32_t source) {
 bool JoinReader::leave_out_unwanted() {
   bool has_left_out = false;
   for (uint32_t source = 0; source < sources_.size(); ++source) {
-    if (filter_ == nullptr || !sources_[source].is_kept || !filter_->has(source) ||
-        std::exchange(sources_[source].is_tested, true))
+    if (!sources_[source].is_kept || !has_filter(source) || std::exchange(sources_[source].is_tested, true))
       continue;
     const size_t all = sources_[source].kept_rows().size();
     sources_.keep_only(source, *filter_->test(source, sources_[source].kept_rows(), INFINITY));
@@ -177,8 +180,8 @@ bool JoinReader::leave_out_unwanted() {
 // The same once rows stream, and others are joined already.
 bool JoinReader::filter_leaves_none() const {
   for (uint32_t source = 0; source < sources_.size(); ++source)
-    if (sources_[source].is_kept && plan_.sources[source].ends_join_if_empty && filter_ != nullptr &&
-        filter_->has(source) && filter_->test(source, sources_[source].kept_rows(), INFINITY)->empty())
+    if (sources_[source].is_kept && plan_.sources[source].ends_join_if_empty && has_filter(source) &&
+        filter_->test(source, sources_[source].kept_rows(), INFINITY)->empty())
       return true;
   return false;
 }
@@ -229,7 +232,7 @@ void JoinReader::hand_to(uint32_t source, const BatchSink& sink) {
   try {
     if (sources_[source].is_kept)
       rows(source).hand_to(sink);
-    else if (filter_ != nullptr && filter_->has(source))
+    else if (has_filter(source))
       filter_->test_between(source, sources_[source].passing_rows, read, sink);
     else
       read(sink);

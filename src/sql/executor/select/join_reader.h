@@ -74,6 +74,7 @@ class JoinReader {
   void make_and_keep(uint32_t source);
   void keep(uint32_t source, size_t most_bytes = SIZE_MAX);
   void read(uint32_t source, const BatchSink& sink);
+  bool has_filter(uint32_t source) const noexcept;
   double expect_work_behind(uint32_t source) const;
   void test_kept_rows(uint32_t source);
   bool leave_out_unwanted();

@@ -50,16 +50,16 @@ void OpenBlock::run(const BatchProducer& produce, const BatchSink& sink) {
 
 // So many rows may be enough for LIMIT, before subqueries run for the others.
 bool OpenBlock::hand_on(Batch& batch, uint64_t& few, const BatchSink& sink) {
-  const auto hand_on = [&] {
+  const auto hand_on_rows = [&] {
     slots_->work_ahead(batch);
     return sink(batch);
   };
-  if (batch.rows.size() <= few) return hand_on();
+  if (batch.rows.size() <= few) return hand_on_rows();
   const std::vector<uint16_t> rows = std::exchange(batch.rows, {});
   for (auto first = rows.begin(); first != rows.end(); few *= 2) {
     const auto last = first + std::min<uint64_t>(few, rows.end() - first);
     batch.rows.assign(first, last);
-    if (!hand_on()) return false;
+    if (!hand_on_rows()) return false;
     first = last;
   }
   return true;
