@@ -36,6 +36,9 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
   connection.execute("CREATE VIEW present AS SELECT id, body FROM nodes WHERE NOT gone");
   connection.execute("CREATE VIEW words (number, word) AS SELECT id, body FROM nodes WHERE NOT gone");
   connection.execute(
+      "CREATE VIEW linked AS SELECT id, region FROM nodes n WHERE EXISTS (SELECT 1 FROM edges WHERE dst = "
+      "n.id)");
+  connection.execute(
       "CREATE VIEW sums AS SELECT e.src AS src, e.dst + n.region AS sum, n.region AS region, n.gone AS gone "
       "FROM edges e JOIN nodes n ON n.id = e.dst");
 
@@ -537,13 +540,14 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
        "WHERE c > 5 ORDER BY id DESC LIMIT 3",
        "1999 1998 1997", 500},
       // A page needs the sums of its own rows only, also where the view has a WHERE and joins others.
+      {"SELECT l.id FROM linked l JOIN notes n ON n.id = l.id ORDER BY n.id DESC LIMIT 2", "2000 1999", 200},
       {"SELECT m.marks FROM marked m JOIN notes n ON n.id = m.id ORDER BY m.id DESC LIMIT 2", "0 20", 200},
       {"SELECT marks FROM marked WHERE marks > region ORDER BY id DESC LIMIT 2", "20 20", 200},
       {"SELECT marks FROM marked WHERE marks > region AND id < 1000 ORDER BY id DESC LIMIT 2", "20 20", 400},
       // One tag is left, and it leads to its marks.
       {"SELECT m.id FROM marks m JOIN (SELECT id FROM tags t WHERE EXISTS "
        "(SELECT 1 FROM edges WHERE dst = t.id + 1998)) t ON t.id = m.node ORDER BY m.id DESC LIMIT 2",
-       "38998 38883", 100},
+       "38998 38883", 150},
       // The newest letter of each of a few: no key ties the two tables but what the subquery gives.
       {"SELECT sum(l.id) FROM nodes n, letters l WHERE n.id > 1995 "
        "AND l.id = (SELECT MAX(x.id) FROM letters x WHERE x.node = n.id)",

@@ -43,7 +43,8 @@ void SelectBlock::run(const BatchProducer& produce, const BatchSink& sink) {
 
 void SelectBlock::filter(const BatchProducer& produce, const BatchSink& sink) {
   if (!where_) where_.emplace(*select_.where_clause, evaluate_, known_);
-  if (!where_->lets_none_pass()) produce(through(*where_, sink));
+  if (where_->lets_none_pass()) return;
+  produce([&](Batch& batch) { return rows_meet_where_ ? sink(batch) : where_->pass(batch, sink); });
 }
 
 void SelectBlock::run_after_where(const BatchProducer& produce, const BatchSink& sink) {

@@ -39,6 +39,9 @@ class SelectBlock {
   // Whether any row came to a group in the last run.
   bool has_grouped_rows() const noexcept;
 
+  // Whether the rows of the next run meet WHERE anyway.
+  void trust_rows(bool meet_where) noexcept { rows_meet_where_ = meet_where; }
+
   // These make the result of the rows that `produce` gives, and hand it to the sink as a BatchProducer does:
   // of the rows of the source,
   void run(const BatchProducer& produce, const BatchSink& sink);
@@ -65,6 +68,7 @@ class SelectBlock {
   Projection compared_{plan_.compared, evaluate_};
   // Each is made when a run comes to it first.
   std::optional<WhereFilter> where_;
+  bool rows_meet_where_ = false;
   std::unique_ptr<GroupRows> groups_;
 };
 

@@ -39,6 +39,8 @@ StreamPtr select_over_stored_rows(const QueryContext& queries, const SelectStmt&
   return stream;
 }
 
+StreamPtr open_anew(const QueryContext& queries, const SelectStmt& select);
+
 // The block over tables that views in its FROM join. Null: there is no such view.
 StreamPtr select_over_tables_of_views(const QueryContext& queries, const SelectStmt& select) {
   // Only a block without such a view has a plan for its joins.
@@ -46,7 +48,7 @@ StreamPtr select_over_tables_of_views(const QueryContext& queries, const SelectS
   auto joined = join_tables_of_views(queries, select);
   if (!joined) return nullptr;
   const auto kept = std::make_shared<const SelectStmt>(*std::move(joined));
-  StreamPtr stream = select_over_joins(queries, *kept);
+  StreamPtr stream = kept->joins.empty() ? open_anew(queries, *kept) : select_over_joins(queries, *kept);
   stream->keep_alive(kept, Lasts::Always);
   return stream;
 }

@@ -22,9 +22,10 @@ OpenBlock::OpenBlock(const QueryContext& queries, std::shared_ptr<const Prepared
       known_(known),
       block_(prepared_->select, columns, evaluate_, width_ + slots_->vary(), known) {}
 
-void OpenBlock::leave_out_early(const Expr& attempt, Batch& batch) {
-  slots_->work_ahead(batch, &attempt);
-  attempts_.try_emplace(&attempt, attempt, evaluate_).first->second.pass(batch, [](Batch&) { return true; });
+void OpenBlock::leave_out_early(const Expr& condition, Batch& batch) {
+  slots_->work_ahead(batch, &condition);
+  WhereFilter& filter = early_conditions_.try_emplace(&condition, condition, evaluate_).first->second;
+  filter.pass(batch, [](Batch&) { return true; });
 }
 
 void OpenBlock::filter(const BatchProducer& produce, const BatchSink& sink) {

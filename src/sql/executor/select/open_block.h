@@ -39,8 +39,10 @@ class OpenBlock {
   // The condition on the one table that the block reads, for all runs.
   BoundCondition& plain_condition() noexcept { return plain_condition_; }
 
-  // Leaves out rows before they are joined. `attempt` is made of parts of WHERE, and outlives this.
-  void leave_out_early(const Expr& attempt, Batch& batch);
+  // Leaves out rows before they are joined. The condition is made of parts of WHERE, and outlives this.
+  void leave_out_early(const Expr& condition, Batch& batch);
+  // Whether the rows of the next run meet all of WHERE anyway.
+  void trust_rows(bool meet_where) noexcept { block_.trust_rows(meet_where); }
 
   // These make the result as those of a SelectBlock do: of the rows of the source,
   void run(const BatchProducer& produce, const BatchSink& sink);
@@ -68,7 +70,7 @@ class OpenBlock {
   SelectBlock block_;
   BoundCondition plain_condition_;
   std::optional<WhereFilter> plain_filter_, early_filter_;  // made when a run comes to them first
-  std::map<const Expr*, WhereFilter> attempts_;             // the same
+  std::map<const Expr*, WhereFilter> early_conditions_;     // the same
 };
 
 }  // namespace vorlane

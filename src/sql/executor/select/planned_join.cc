@@ -337,6 +337,7 @@ std::unique_ptr<JoinReader> PlannedJoin::take_reader(KeptSides* sides) {
 }
 
 void PlannedJoin::run_over(JoinReader& reader, const BatchSink& sink, SourceFilter* filter) {
+  if (filter != nullptr) filter->begin_run();
   reader.set_filter(filter);  // not before: it might ask for more rows than the first ones need
   if (reader.keep_sources()) Run(*this, reader).hand_to(filter != nullptr ? filter->behind(sink) : sink);
 }

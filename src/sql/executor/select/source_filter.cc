@@ -10,6 +10,7 @@
 #include "sql/planner/costs.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
+#include "sql/value/sql_error.h"
 #include "txn/turn.h"
 #include "txn/visit_scope.h"
 
@@ -42,29 +43,30 @@ SourceFilter::SourceFilter(Txn& txn, const PreparedSelect& prepared, const JoinP
       block_(block),
       wants_all_rows_(!prepared.select.limit || !prepared.select.order_by.empty() ||
                       is_grouped(prepared.select)),
-      attempts_(plan.sources.size(), AllOfExpr{.is_attempt = true}) {
+      parts_(plan.sources.size()) {
   const std::optional<Expr>& where = prepared.select.where_clause;
   if (!where || any_expr(*where, varies_by_call) || block.numbers_rows() ||
       !std::ranges::all_of(plan.sources, passes_unnoticed))
     return;
   for (const Expr* part : split_conjuncts(*where)) {
+    ++all_parts_;
     const auto only = find_only_source(prepared, plan, SuppliedRows::of(block.context()), *part);
     if (!only || !reads_slot(*part) || !passes_right_rows(plan.sources[*only].type)) continue;
-    attempts_[*only].as<AllOfExpr>()->conditions.push_back(*part);
+    parts_[*only].all.as<AllOfExpr>()->conditions.push_back(*part);
+    parts_[*only].attempt.as<AllOfExpr>()->conditions.push_back(*part);
   }
 }
 
-std::optional<ColumnRows> SourceFilter::test(uint32_t source, const ColumnRows& rows,
-                                             double work_behind) const {
+std::optional<ColumnRows> SourceFilter::test(uint32_t source, const ColumnRows& rows, double work_behind) {
   if (work_behind < static_cast<double>(rows.size() * kRowsPerLookup)) return std::nullopt;
   ColumnRows passing(0);
   const auto test_all = [&] {
-    passing = keep_rows(plan_.sources[source], [&](const BatchSink& sink) {
-      rows.hand_to([&](Batch& batch) {
-        leave_out_rows(source, batch);
-        return batch.rows.empty() || sink(batch);
-      });
-    });
+    try {
+      passing = find_passing(source, rows, parts_[source].all);
+      sure_parts_ += parts_[source].count();
+    } catch (const SqlError&) {
+      passing = find_passing(source, rows, parts_[source].attempt);
+    }
   };
   if (!Turn(txn_, static_cast<uint64_t>(std::min(2 * work_behind, 1e18))).take(test_all)) return std::nullopt;
   return passing;
@@ -83,7 +85,7 @@ void SourceFilter::test_between(uint32_t source, uint64_t expected_rows, const B
     const uint64_t partners = (joined_rows_ - earlier) / rows, most = partners * expected_rows;
     if (partners < kRowsPerSearch || tests >= most) return;
     const uint64_t before = work.count() + work.count_pairs();
-    Turn(txn_, most - tests).take([&] { leave_out_rows(source, batch); });
+    Turn(txn_, most - tests).take([&] { leave_out_rows(source, parts_[source].attempt, batch); });
     tests += work.count() + work.count_pairs() - before;
   };
   read([&](Batch& batch) {
@@ -98,20 +100,30 @@ void SourceFilter::test_between(uint32_t source, uint64_t expected_rows, const B
 }
 
 BatchSink SourceFilter::behind(const BatchSink& next) {
+  block_.trust_rows(all_parts_ > 0 && sure_parts_ == all_parts_);
   return [this, &next](Batch& batch) {
     joined_rows_ += batch.rows.size();
     return next(batch);
   };
 }
 
+ColumnRows SourceFilter::find_passing(uint32_t source, const ColumnRows& rows, const Expr& condition) const {
+  return keep_rows(plan_.sources[source], [&](const BatchSink& sink) {
+    rows.hand_to([&](Batch& batch) {
+      leave_out_rows(source, condition, batch);
+      return batch.rows.empty() || sink(batch);
+    });
+  });
+}
+
 // The block knows the columns only by their places behind the joins.
-void SourceFilter::leave_out_rows(uint32_t source, Batch& batch) const {
+void SourceFilter::leave_out_rows(uint32_t source, const Expr& condition, Batch& batch) const {
   const uint32_t first = plan_.sources[source].first_column;
   Batch joined{.size = batch.size, .columns = {}, .rows = batch.rows};
   for (const uint32_t column : plan_.output)
     joined.columns.push_back(column - first < batch.columns.size() ? batch.columns[column - first]
                                                                    : Column());
-  block_.leave_out_early(attempts_[source], joined);
+  block_.leave_out_early(condition, joined);
   batch.rows = std::move(joined.rows);
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 #include <string>
+#include <type_traits>
 #include <utility>
 #include <vector>
 
@@ -10,6 +11,8 @@
 #include "sql/executor/select/plain_filter.h"
 #include "sql/executor/select/source_name.h"
 #include "sql/executor/select/view.h"
+#include "sql/executor/subquery/outer_references.h"
+#include "sql/executor/subquery/run_subquery.h"
 #include "sql/planner/column_condition.h"
 #include "sql/planner/fold_constants.h"
 #include "sql/planner/output_columns.h"
@@ -49,7 +52,7 @@ class ViewReader {
 
   // `names` are those that CREATE VIEW gives to the first columns.
   std::optional<JoinedTables> read(std::span<const std::string> names) {
-    if (view_.joins.empty() || !can_run_in_pieces(view_) || any_child(view_, expr_has_subquery) ||
+    if (is_plain() || !can_run_in_pieces(view_) || has_subquery_outside_where() ||
         any_expr(view_, [&](const Expr& expr) { return supplied_.have(expr); }) || !find_tables() ||
         !name_columns(names) || !read_conditions())
       return std::nullopt;
@@ -59,6 +62,14 @@ class ViewReader {
   }
 
  private:
+  // Such a view stands for its table in another way.
+  bool is_plain() const { return view_.joins.empty() && !any_child(view_.where_clause, expr_has_subquery); }
+
+  bool has_subquery_outside_where() const {
+    const Expr* const where = view_.where_clause ? &*view_.where_clause : nullptr;
+    return any_child(view_, [&](const Expr& expr) { return &expr != where && expr_has_subquery(expr); });
+  }
+
   bool find_tables() {
     for (size_t number = 0; number <= view_.joins.size(); ++number) {
       auto table = find_joined_table(inside_, view_, from_item(view_, number));
@@ -138,10 +149,48 @@ class ViewReader {
       auto condition = with_positions(*part, scope_, inside_.context);
       if (!condition || any_expr(*condition, varies_by_call) || !(may_fail || never_fails(*condition)))
         return false;
+      if (!name_columns_in_subqueries(*condition)) return false;
       replace_columns(*condition, [&](const InputRefExpr& column) { return column_at(column.index); });
       conditions.push_back(*std::move(condition));
     }
     return true;
+  }
+
+  // Puts the names that the columns have around the view where its subqueries read them. False: there these
+  // would read something else.
+  bool name_columns_in_subqueries(Expr& expr) {
+    if (is_subquery(expr)) {
+      SelectStmt& subquery = subquery_of(expr);
+      const OuterReferences read = bind_outer_references(inside_, OuterRow(scope_, view_), subquery);
+      if (read.has_unknown_name() || !has_same_sources_outside(subquery)) return false;
+      name_outer_values(subquery, read.positions());
+    }
+    return !any_child(expr, [this](Expr& child) { return !name_columns_in_subqueries(child); });
+  }
+
+  template <class Node>
+  bool has_same_sources_outside(const Node& node) const {
+    const auto is_another = [this](const FromItem& item) {
+      return equals_ignore_case(item.qualifier(), item_.qualifier()) ||
+             (item.is_named() && find_source(queries_, item.name) != find_source(inside_, item.name));
+    };
+    if constexpr (std::is_same_v<Node, SelectStmt>)
+      for (size_t source = 0; source <= node.joins.size(); ++source)
+        if (is_another(from_item(node, source))) return false;
+    if constexpr (std::is_same_v<Node, SelectQuery>)
+      if (!node.ctes.empty()) return false;
+    return !any_child(node, [this](const auto& child) { return !has_same_sources_outside(child); });
+  }
+
+  template <class Node>
+  void name_outer_values(Node& node, std::span<const uint32_t> positions) {
+    if constexpr (std::is_same_v<Node, Expr>)
+      if (const size_t known = inside_.context.parameters.size();
+          is_outer_value(node) && node.template as<ParameterExpr>()->number > known) {
+        node = column_at(positions[node.template as<ParameterExpr>()->number - known - 1]);
+        return;
+      }
+    for_each_child(node, [&](auto& child) { name_outer_values(child, positions); });
   }
 
   // This statement can tell what constants give, as CURRENT_DATE - 30, and the next one asks anew.
@@ -226,37 +275,44 @@ bool may_lack_rows(const JoinClause& join) {
          (is_inner(join.join_type) || !join.on_clause || is_safe_condition(*join.on_clause));
 }
 
-// Puts the tables in the place of a source, unless the block would give other rows or meet other errors.
-void replace_source(JoinedTables tables, size_t source, SelectStmt& block) {
+// Puts the tables in the place of a source. False: the block would give other rows or meet other errors.
+bool replace_source(JoinedTables tables, size_t source, SelectStmt& block) {
   JoinClause* const join = source > 0 ? &block.joins[source - 1] : nullptr;
   if (join != nullptr && !(is_inner(join->join_type) && !join->source.is_lateral() &&
                            std::ranges::all_of(tables.items, passes_left_rows, &JoinClause::join_type)))
-    return;
-  std::vector<Expr> conditions = std::move(tables.conditions);
-  if (join != nullptr && join->on_clause) conditions.push_back(as_truth_value(*join->on_clause));
-
+    return false;
   JoinClause& last = tables.items.back();
+  const bool joins = tables.items.size() > 1, has_on = joins && is_inner(last.join_type);
+  std::vector<Expr> on, where;
+  for (Expr& condition : tables.conditions)
+    (has_on && !expr_has_subquery(condition) ? on : where).push_back(std::move(condition));
+  const bool moves_on = joins && join != nullptr && join->on_clause;
+  if (moves_on) (has_on ? on : where).push_back(as_truth_value(*join->on_clause));
+
   const auto later = block.joins.begin() + static_cast<ptrdiff_t>(source);
-  if (is_inner(last.join_type)) {
-    add_conditions(std::move(conditions), last.on_clause);
-    if (last.on_clause) last.join_type = JoinType::Inner;
-  } else if (!conditions.empty()) {
+  if (!where.empty()) {
     const auto lets_decide_later = [](const JoinClause& other) {
       return passes_left_rows(other.join_type) && may_lack_rows(other);
     };
     // A bare name in ON may mean several columns where later sources are known as well.
     const bool has_bare_name =
-        join != nullptr && later != block.joins.end() &&
+        moves_on && !has_on && later != block.joins.end() &&
         any_expr(join->on_clause, [](const Expr& expr) { return expr.as<ColumnExpr>(); });
-    if (has_bare_name || !std::all_of(later, block.joins.end(), lets_decide_later)) return;
-    add_conditions(std::move(conditions), block.where_clause);
+    if (has_bare_name || !std::all_of(later, block.joins.end(), lets_decide_later)) return false;
+    add_conditions(std::move(where), block.where_clause);
   }
-  if (join != nullptr)
-    *join = {JoinType::Cross, std::move(tables.items.front().source)};
+  add_conditions(std::move(on), last.on_clause);
+  if (has_on && last.on_clause) last.join_type = JoinType::Inner;
+  FromItem& first = tables.items.front().source;
+  if (join == nullptr)
+    block.from = std::move(first);
+  else if (joins)
+    *join = {JoinType::Cross, std::move(first)};
   else
-    block.from = std::move(tables.items.front().source);
+    join->source = std::move(first);
   block.joins.insert(later, std::make_move_iterator(tables.items.begin() + 1),
                      std::make_move_iterator(tables.items.end()));
+  return true;
 }
 
 // Whether the name of each source is its own, and none that a trigger has for a row.
@@ -298,6 +354,7 @@ std::optional<SelectStmt> join_tables_of_views(const QueryContext& queries, cons
   const bool has_star = has_wildcard(block), is_alone = block.joins.empty();
   if (has_star && !keeps_rows_apart(block)) return std::nullopt;
   std::optional<SelectStmt> joined;
+  bool has_changed = false;
   std::vector<SelectColumn> columns;  // what the star gives
   for (size_t source = 0; source <= block.joins.size(); ++source) {
     const FromItem& item = from_item(block, source);
@@ -307,15 +364,15 @@ std::optional<SelectStmt> join_tables_of_views(const QueryContext& queries, cons
     if (!view) continue;
     if (!joined) {
       if (!has_clear_names(block, SuppliedRows::of(queries.context)) ||
-          (is_alone && !means_the_same_when_joined(block, view->columns)))
+          (is_alone && view->items.size() > 1 && !means_the_same_when_joined(block, view->columns)))
         return std::nullopt;
       joined = block;
     }
     const size_t added = joined->joins.size() - block.joins.size();  // by the views before this one
     if (joined->joins.size() + view->items.size() <= kMostSources)
-      replace_source(*std::move(view), source + added, *joined);
+      has_changed |= replace_source(*std::move(view), source + added, *joined);
   }
-  if (!joined || joined->joins.size() == block.joins.size()) return std::nullopt;
+  if (!has_changed) return std::nullopt;
   if (has_star) replace_stars(joined->columns, columns);
   return joined;
 }

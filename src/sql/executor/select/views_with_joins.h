@@ -21,6 +21,15 @@ namespace vorlane {
 // block, or in a subquery there, means what it meant. The columns that only the view's conditions read have
 // names that nobody can write.
 //
+// So it is with a view that asks a subquery about its rows, be they joined or not. That moves to the WHERE of
+// the block, which may want few of them:
+//
+//   late       SELECT id, day FROM bill b WHERE NOT EXISTS (SELECT 1 FROM payment p WHERE p.bill = b.id)
+//
+//   before     SELECT l.day FROM late l WHERE l.id = 7
+//   after      SELECT l.day FROM (SELECT id AS id, day AS day FROM bill) l
+//              WHERE l.id = 7 AND NOT EXISTS (SELECT 1 FROM payment p WHERE p.bill = l.id)
+//
 // Nothing: the block reads no such view, or its names, rows or errors could become others.
 std::optional<SelectStmt> join_tables_of_views(const QueryContext& queries, const SelectStmt& block);
 

@@ -188,7 +188,7 @@ class OuterBinder {
     if (const auto* column = expr.as<QualifiedColumnExpr>()) {
       const std::string qualifier = ascii_lower(column->table);
       if (is_local(&Block::qualifiers, qualifier) || row_ == nullptr) return std::nullopt;
-      return row_->find_qualified(qualifier, ascii_lower(column->column));
+      return known(row_->find_qualified(qualifier, ascii_lower(column->column)));
     }
     const auto* column = expr.as<ColumnExpr>();
     if (column == nullptr) return std::nullopt;
@@ -200,6 +200,11 @@ class OuterBinder {
                      fmt::format("cannot resolve bare column '{}' between an outer row and a source without "
                                  "static columns; qualify the column",
                                  column->name.view()));
+    return known(position);
+  }
+
+  std::optional<uint32_t> known(std::optional<uint32_t> position) {
+    if (!position) references_.add_unknown_name();
     return position;
   }
 

@@ -28,10 +28,13 @@ class OuterReferences {
   // What it reads of the nearest one.
   std::span<const uint32_t> positions() const noexcept { return positions_; }
   bool reads_further_out() const noexcept { return !inherited_.empty(); }
+  // Whether it has a name that nobody knows.
+  bool has_unknown_name() const noexcept { return has_unknown_name_; }
 
   // Gives the number of the column's parameter.
   uint32_t add_column(uint32_t position);
   void add_inherited(uint32_t number);
+  void add_unknown_name() noexcept { has_unknown_name_ = true; }
 
   // All that the query reads of a row and of those around that.
   void read(std::span<const Value> row, const StatementContext& around, Row& values) const;
@@ -48,6 +51,7 @@ class OuterReferences {
   size_t known_parameters_ = 0;
   std::vector<uint32_t> positions_;  // in the row
   std::vector<uint32_t> inherited_;  // among the parameters around
+  bool has_unknown_name_ = false;
   std::vector<Expr*> constants_;
 };
 
