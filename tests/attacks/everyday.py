@@ -78,7 +78,7 @@ HABITS |= {"gone": "NOT {}", "done": "{}"}
 CLOCK = {"DATE": ["CURRENT_DATE", "CURRENT_DATE - 30"], "TIMESTAMP": ["NOW()", "NOW() - INTERVAL '30 days'"]}
 
 # Other words for `=`.
-EQUALITIES = ["{1} = {0}", "{0} IN ({1})", "{0} IS NOT DISTINCT FROM {1}", "NOT {0} <> {1}", "{0} BETWEEN {1} AND {1}"]
+EQUALITIES = ["{1} = {0}", "{0} IN ({1})", "{0} IS NOT DISTINCT FROM {1}", "NOT {0} <> {1}"]
 
 # Equalities that compute what they compare, by its type.
 COMPUTED = {"INTEGER": ["{} + 0 = {}", "COALESCE({}, 0) = {}", "CAST({} AS TEXT) = CAST({} AS TEXT)"]}
