@@ -17,7 +17,7 @@ Turn::~Turn() {
 }
 
 uint64_t Turn::most_for_next() const noexcept {
-  const uint64_t work = std::max(most_work_, work_->done_.load(std::memory_order_relaxed));
+  const uint64_t work = std::max(most_work_, this->work());
   return work < UINT64_MAX / 2 ? 2 * work : UINT64_MAX;
 }
 

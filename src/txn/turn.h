@@ -68,6 +68,9 @@ class Turn {
     return is_done;
   }
 
+  // What it has done so far.
+  uint64_t work() const noexcept { return work_->done_.load(std::memory_order_relaxed); }
+
   // Twice as much, also of what this one has done at a stroke.
   uint64_t most_for_next() const noexcept;
 

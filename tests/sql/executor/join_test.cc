@@ -229,6 +229,19 @@ TEST_F(Join, TestsEachSideBeforeItMakesPairs) {
   EXPECT_LT(scope.count_pairs(), 1000);
 }
 
+// 6,000 bills of 300 clients are 120,000 pairs. Of a few bills it can be seen that few are the newest ones.
+TEST_F(Join, TestsRowsThatStreamWhereFewPass) {
+  run("CREATE TABLE bill (id INTEGER PRIMARY KEY, client INTEGER)");
+  run("INSERT INTO bill WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 6000) "
+      "SELECT i, i % 300 FROM n");
+  const VisitScope scope(*txn_);
+  EXPECT_EQ(
+      result(parse("SELECT COUNT(*) AS n FROM bill a JOIN bill b ON b.client = a.client "
+                   "WHERE NOT EXISTS (SELECT 1 FROM bill x WHERE x.client = a.client AND x.id > a.id)")),
+      "n / Integer(6000) ");
+  EXPECT_LT(scope.count_pairs(), 20'000);
+}
+
 TEST_F(Join, TriesFewPairsOutsideOfARangeOrKey) {
   run("CREATE TABLE trip (id INTEGER PRIMARY KEY, starts INTEGER, ends INTEGER, n INTEGER, kind INTEGER)");
   for (int i = 1; i <= 300; ++i)

@@ -233,7 +233,7 @@ void JoinReader::hand_to(uint32_t source, const BatchSink& sink) {
     if (sources_[source].is_kept)
       rows(source).hand_to(sink);
     else if (has_filter(source))
-      filter_->test_between(source, sources_[source].passing_rows, read, sink);
+      filter_->test_between(source, read, sink);
     else
       read(sink);
   } catch (const SqlError&) {

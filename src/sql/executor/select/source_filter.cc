@@ -12,7 +12,6 @@
 #include "sql/tree/walk.h"
 #include "sql/value/sql_error.h"
 #include "txn/turn.h"
-#include "txn/visit_scope.h"
 
 namespace vorlane {
 namespace {
@@ -33,6 +32,14 @@ std::optional<uint32_t> find_only_source(const PreparedSelect& prepared, const J
   });
   for (uint32_t& column : columns) column = plan.output[column];
   return plan.find_only_source(columns);
+}
+
+// The work that something takes.
+template <class Do>
+uint64_t measure(Txn& txn, const Do& something) {
+  Turn turn(txn, UINT64_MAX);
+  something();
+  return turn.work();
 }
 
 }  // namespace
@@ -72,30 +79,41 @@ std::optional<ColumnRows> SourceFilter::test(uint32_t source, const ColumnRows& 
   return passing;
 }
 
-void SourceFilter::test_between(uint32_t source, uint64_t expected_rows, const BatchProducer& read,
-                                const BatchSink& join) {
-  const VisitScope work(txn_);
+void SourceFilter::test_between(uint32_t source, const BatchProducer& read, const BatchSink& join) {
   const uint64_t earlier = joined_rows_;
-  uint64_t rows = 0, tests = 0;
+  uint64_t rows = 0, joins = 0, tests = 0, spared = 0;
   const auto join_rows = [&](Batch& batch) {
+    bool wants_more = true;
     rows += batch.rows.size();
-    return join(batch);
+    joins += measure(txn_, [&] { wants_more = join(batch); });
+    return wants_more;
   };
   const auto test_rows = [&](Batch& batch) {
-    const uint64_t partners = (joined_rows_ - earlier) / rows, most = partners * expected_rows;
-    if (partners < kRowsPerSearch || tests >= most) return;
-    const uint64_t before = work.count() + work.count_pairs();
-    Turn(txn_, most - tests).take([&] { leave_out_rows(source, parts_[source].attempt, batch); });
-    tests += work.count() + work.count_pairs() - before;
+    const uint64_t all = batch.rows.size(), most = joins + spared;
+    if (tests >= most) return false;
+    const auto test = [&] { leave_out_rows(source, parts_[source].attempt, batch); };
+    const uint64_t work = measure(txn_, [&] { Turn(txn_, most - tests).take(test); });
+    const uint64_t spared_now = (all - batch.rows.size()) * (joins / rows);
+    tests += work;
+    spared += spared_now;
+    return spared_now > work;
   };
   read([&](Batch& batch) {
-    const size_t few = 1 + batch.rows.size() / kRowsPerSearch;
-    std::vector<uint16_t> others(batch.rows.begin() + few, batch.rows.end());
-    batch.rows.resize(few);
-    if (!join_rows(batch)) return false;
-    batch.rows = std::move(others);
-    if (!batch.rows.empty()) test_rows(batch);
-    return batch.rows.empty() || join_rows(batch);
+    const std::vector<uint16_t> all = std::exchange(batch.rows, {});
+    const size_t few = 1 + all.size() / kRowsPerSearch;
+    size_t begin = 0;
+    bool pays = false;
+    const auto hand_on = [&](size_t count, bool is_tested) {
+      const size_t end = std::min(begin + count, all.size());
+      batch.rows.assign(all.begin() + begin, all.begin() + end);
+      begin = end;
+      if (is_tested && !batch.rows.empty()) pays = test_rows(batch);
+      return batch.rows.empty() || join_rows(batch);
+    };
+    if (joins <= tests && !hand_on(few, false)) return false;
+    const bool have_many_partners = joined_rows_ - earlier >= rows * kRowsPerLookup;
+    if (have_many_partners && !hand_on(few, true)) return false;
+    return hand_on(all.size(), pays);
   });
 }
 

@@ -32,10 +32,9 @@ class SourceFilter {
   // Those of the rows of a kept source that pass. Nothing where the tests take twice as long as what the
   // joins have to do for the rows: they may come to few of them.
   std::optional<ColumnRows> test(uint32_t source, const ColumnRows& rows, double work_behind);
-  // The same of about so many rows that stream into the joins. Some of each batch are not tested: they tell
-  // how many partners a row has.
-  void test_between(uint32_t source, uint64_t expected_rows, const BatchProducer& read,
-                    const BatchSink& join);
+  // The same of rows that stream into the joins. Few of them are joined as they are, and few are tested.
+  // These tell whether it spares more work than it takes to test the others.
+  void test_between(uint32_t source, const BatchProducer& read, const BatchSink& join);
   // A sink for the joined rows, on their way to the next one, which outlives it. The rows of all sources that
   // are kept have been tested.
   BatchSink behind(const BatchSink& next);
