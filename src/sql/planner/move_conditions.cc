@@ -214,6 +214,8 @@ void finish_source(JoinDraft& draft, uint32_t number) {
       condition = with_column_names(std::move(condition), *source.table);
   }
   if (source.where) conditions.push_back(*std::move(source.where));
+  // An attempt mostly computes something: the others leave it fewer rows.
+  std::ranges::stable_partition(conditions, [](const Expr& condition) { return !condition.as<AllOfExpr>(); });
   if (!conditions.empty()) source.where = conjoin(std::move(conditions));
 }
 
