@@ -41,6 +41,9 @@ void expect_notes(Connection& connection, const Notes& notes) {
   ASSERT_EQ(read(connection, "id, mark, size, day", "day >= 0"), expected);
   ASSERT_EQ(read(connection, "id, substr(body, 1, 1), length(body), day", "mark <> ''"), expected);
   ASSERT_EQ(read(connection, "id, mark, size, day", "length(body) > 0"), expected);
+  Notes late = notes;
+  std::erase_if(late, [](const auto& note) { return note.second.day < 500; });
+  ASSERT_EQ(read(connection, "id, mark, size, day", "length(body) > 0 AND day >= 500"), describe(late));
 }
 
 // Pages of long rows are used again and again, while the cache is small and a reader stays in an old state.

@@ -4,6 +4,8 @@
 
 #include "base/eager.h"
 #include "sql/planner/constant_values.h"
+#include "sql/planner/safe_condition.h"
+#include "sql/planner/table_columns.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
 #include "sql/value/check_stack.h"
@@ -29,6 +31,21 @@ void unshare_constants(Expr& expr) {
     literal->value = *std::move(own);
 }
 
+// Calls `take` for what joins a condition by AND, also where that guards what may fail.
+template <class Take>
+void for_each_part(const Expr& condition, const Take& take) {
+  check_stack();
+  for (const Expr* part : split_conjuncts(condition)) {
+    const auto* guard = part->as<CaseExpr>();
+    if (guard == nullptr || guard->operand || guard->else_result || guard->branches.size() != 1) {
+      take(*part);
+      continue;
+    }
+    for_each_part(guard->branches.front().condition, take);
+    for_each_part(guard->branches.front().result, take);
+  }
+}
+
 }  // namespace
 
 BatchReader::BatchReader(const TableRead& read, const Answered& answered, const StatementContext& context)
@@ -43,6 +60,31 @@ BatchReader::BatchReader(const TableRead& read, const Answered& answered, const 
 BatchReader::BatchReader(const BatchReader& other)
     : BatchReader(other.read_, other.answered_, other.context_) {
   if (other.own_condition_) unshare_constants(own_condition_.emplace(*other.own_condition_));
+}
+
+const DecodePlan* BatchReader::plan_short_test(const RowExcerpt& excerpt) {
+  if (!knows_excerpts_ && filters_with_own_ && !excerpt.row().empty()) {
+    knows_excerpts_ = true;
+    const auto is_answered = [&](const SplitDecodePlan& plan) {
+      return excerpt.has(plan.tested.stored().slots());
+    };
+    std::vector<Expr> parts;
+    for_each_part(own_condition(), [&](const Expr& part) {
+      if (is_safe_condition(part, known_columns(read_.table())) && is_answered(read_.split_by(part)))
+        parts.push_back(part);
+    });
+    if (!parts.empty() && !is_answered(*split_)) {
+      Expr condition = conjoin(std::move(parts));
+      DecodePlan columns = read_.split_by(condition).tested;
+      short_test_.reset(new ShortTest{std::move(condition), std::move(columns)});
+      short_test_->filter.emplace(short_test_->condition, *evaluate_);
+    }
+  }
+  return short_test_ ? &short_test_->columns : nullptr;
+}
+
+void BatchReader::keep_shortly_passing(Batch& batch) {
+  short_test_->filter->pass(batch, [](Batch&) { return true; });
 }
 
 std::exception_ptr BatchReader::keep_passing(Batch& batch) {

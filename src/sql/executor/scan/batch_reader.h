@@ -1,8 +1,10 @@
 #pragma once
 
 #include <exception>
+#include <memory>
 #include <optional>
 
+#include "sql/encoding/row_excerpt.h"
 #include "sql/eval/eval_batch.h"
 #include "sql/planner/table_read.h"
 
@@ -25,6 +27,12 @@ class BatchReader {
   // What is decoded for the rows that pass.
   const DecodePlan& rest() const noexcept { return split_ != nullptr ? split_->rest : read_.decoded(); }
 
+  // What is decoded for the parts of the WHERE that need no more of a long row than such an excerpt. Null
+  // where these are none or all, or where few rows have come.
+  const DecodePlan* plan_short_test(const RowExcerpt& excerpt);
+  // Leaves out the rows that do not pass these.
+  void keep_shortly_passing(Batch& batch);
+
   // Leaves out the rows that do not pass, and all from the first that fails. Returns that failure.
   std::exception_ptr keep_passing(Batch& batch);
 
@@ -46,6 +54,14 @@ class BatchReader {
   std::optional<RowEvaluator> evaluate_;
   std::optional<BatchFilter> filter_;
   bool filters_with_own_ = false;
+
+  struct ShortTest {
+    Expr condition;
+    DecodePlan columns;
+    std::optional<BatchFilter> filter;
+  };
+  std::unique_ptr<ShortTest> short_test_;
+  bool knows_excerpts_ = false;
 };
 
 }  // namespace vorlane

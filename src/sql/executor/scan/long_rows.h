@@ -37,6 +37,9 @@ class LongRows {
   std::exception_ptr fetch(size_t first, std::vector<uint16_t>& places, const DecodePlan& plan);
   void fetch(size_t cell, const DecodePlan& plan);
 
+  // Of a row that must be fetched; null when all cells have what is wanted.
+  const RowExcerpt* find_excerpt() const noexcept { return rows_.empty() ? nullptr : &rows_.back().excerpt; }
+
   // What was fetched so far is no longer wanted.
   void release() noexcept;
 

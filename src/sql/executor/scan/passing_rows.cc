@@ -122,6 +122,11 @@ void PassingRows::decode(const DecodePlan& plan) {
 }
 
 void PassingRows::test() {
+  const RowExcerpt* const excerpt = long_rows_.find_excerpt();
+  if (const DecodePlan* plan = excerpt != nullptr ? reader_.plan_short_test(*excerpt) : nullptr) {
+    decode(*plan);
+    reader_.keep_shortly_passing(batch());
+  }
   decode(reader_.split()->tested);
   if (batch().rows.empty()) return;
   if (auto failure = reader_.keep_passing(batch())) failure_ = std::move(failure);
