@@ -214,8 +214,9 @@ void finish_source(JoinDraft& draft, uint32_t number) {
       condition = with_column_names(std::move(condition), *source.table);
   }
   if (source.where) conditions.push_back(*std::move(source.where));
-  // An attempt mostly computes something: the others leave it fewer rows.
-  std::ranges::stable_partition(conditions, [](const Expr& condition) { return !condition.as<AllOfExpr>(); });
+  // An attempt mostly takes long, as a search does. It need only see the rows that the others leave.
+  const auto is_quick = [](const Expr& part) { return !part.as<AllOfExpr>() && !has_search(part); };
+  std::ranges::stable_partition(conditions, is_quick);
   if (!conditions.empty()) source.where = conjoin(std::move(conditions));
 }
 
