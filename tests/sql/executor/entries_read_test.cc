@@ -519,6 +519,10 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT count(*) FROM notes a WHERE NOT EXISTS (SELECT 1 FROM notes k, nodes n "
        "WHERE k.kind * 300 = a.id AND n.id = a.author)",
        "1994", 13'000},
+      // The notes are hashed once runs read them, though none of the first thousand does.
+      {"SELECT count(*) FROM nodes a WHERE (SELECT count(*) FROM notes b WHERE b.id + 0 = a.id AND a.id > "
+       "1100) > 0",
+       "900", 100'000},
       // No subquery runs for rows behind the first one that passes.
       {"WITH RECURSIVE r(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM r WHERE i < 500) SELECT i FROM r "
        "WHERE EXISTS (SELECT 1 FROM marks WHERE node = r.i AND day < 900) LIMIT 1",
