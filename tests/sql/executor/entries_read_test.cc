@@ -523,6 +523,10 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT count(*) FROM nodes a WHERE (SELECT count(*) FROM notes b WHERE b.id + 0 = a.id AND a.id > "
        "1100) > 0",
        "900", 100'000},
+      // What asks about each note is asked once for all runs.
+      {"SELECT count(*) FROM nodes a WHERE id < 300 AND region NOT IN (SELECT n.kind FROM (SELECT kind FROM "
+       "notes n WHERE (SELECT count(*) FROM marks WHERE node = n.id) > 20) n, marks m WHERE m.id = a.id)",
+       "299", 250'000},
       // No subquery runs for rows behind the first one that passes.
       {"WITH RECURSIVE r(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM r WHERE i < 500) SELECT i FROM r "
        "WHERE EXISTS (SELECT 1 FROM marks WHERE node = r.i AND day < 900) LIMIT 1",

@@ -193,8 +193,9 @@ bool KeptAnswers::prepare(uint64_t cost_of_runs) {
                               : make(*source, scope, std::move(keys), most_rows);
     });
     if (!has_ended) next_try_ *= 2;
-    are_far_ = !are_made() && untied_pairs_ > 0 && std::max(untied_pairs_, double(cost_of_runs)) > kManyPairs;
-    if (are_far_) next_try_ = std::max(next_try_, static_cast<uint64_t>(std::min(untied_pairs_, 1e18)));
+    are_far_ = !are_made();
+    if (are_far_ && untied_pairs_ > kManyPairs)
+      next_try_ = std::max(next_try_, static_cast<uint64_t>(std::min(untied_pairs_, 1e18)));
     return may_be_made;
   } catch (const SqlError&) {
     return false;  // a run finds out whether it comes to what fails

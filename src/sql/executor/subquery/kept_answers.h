@@ -45,7 +45,7 @@ class KeptAnswers {
   // answers are made. That is done when it takes no more. False: there will never be any.
   bool prepare(uint64_t cost_of_runs);
   bool are_made() const noexcept { return keys_.has_value(); }
-  // Whether that will take so many runs that these need another way meanwhile.
+  // Whether they were tried in vain, so that the runs need another way until the next try.
   bool are_far() const noexcept { return are_far_; }
   bool are_sorted() const noexcept { return !answer_.order_by.empty(); }
 

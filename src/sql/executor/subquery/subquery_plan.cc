@@ -90,8 +90,9 @@ void SubqueryPlan::set_values(std::span<const Value> values) {
   // To sort all joined rows may take long, so the runs are first spared their search, where that can be.
   if (*answers_ != nullptr && (*answers_)->are_sorted() && find_kept_rows()) return;
   // Where one answer is not sure, others may not be either, and each of these runs might read a whole table.
-  if (*answers_ != nullptr && ((*answers_)->are_made() || !(*answers_)->prepare(costs_->total())))
-    *answers_ = nullptr;
+  // Runs over kept rows are not among the costs, and each takes about as long as a search.
+  const uint64_t cost = costs_->total() + kRowsPerSearch * kept_runs_;
+  if (*answers_ != nullptr && ((*answers_)->are_made() || !(*answers_)->prepare(cost))) *answers_ = nullptr;
   reads_kept_rows_ = false;
   if (*answers_ == nullptr || (!knows_answer_to(values) && (*answers_)->are_far())) find_kept_rows();
 }
@@ -117,7 +118,9 @@ bool SubqueryPlan::find_kept_rows() {
     next_try_ = 2 * costs_->total();
     kept_ = KeptSource::plan(queries_, *over_joined_ ? **over_joined_ : *block_, *costs_);
   }
-  return reads_kept_rows_ = kept_ != nullptr && kept_->find_rows();
+  reads_kept_rows_ = kept_ != nullptr && kept_->find_rows();
+  if (reads_kept_rows_) ++kept_runs_;
+  return reads_kept_rows_;
 }
 
 RunCosts::Run SubqueryPlan::watch_run() {

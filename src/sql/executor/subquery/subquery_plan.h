@@ -85,7 +85,8 @@ class SubqueryPlan {
   std::optional<std::optional<SelectStmt>> over_joined_;  // the block over the joined rows, which can be kept
   std::unique_ptr<KeptSource> kept_;                      // null: each run reads the source itself
   uint64_t next_try_ = 0;                                 // to keep it, when the runs have cost so much
-  bool reads_kept_rows_ = false;                          // the next run does
+  bool reads_kept_rows_ = false;                          // the next run does,
+  uint64_t kept_runs_ = 0;                                // and how many have until now
 
   struct Grouping;
   std::optional<std::unique_ptr<Grouping>> grouping_;  // null: runs cannot be grouped
