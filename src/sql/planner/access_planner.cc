@@ -118,6 +118,13 @@ std::vector<AccessPlanner::Case> AccessPlanner::find_cases() const {
   return cases;
 }
 
+size_t AccessPlanner::count_listed() const {
+  size_t values = 0;
+  for (const ColumnCondition& condition : conditions_)
+    if (condition.values().size() > 1) values += condition.values().size();
+  return values;
+}
+
 void AccessPlanner::forget_longer_lists(size_t members) {
   std::erase_if(conditions_,
                 [&](const ColumnCondition& condition) { return condition.values().size() > members; });

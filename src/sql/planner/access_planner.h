@@ -32,6 +32,8 @@ class AccessPlanner {
   AccessPath plan() const;
   AccessPath plan_described() const;
 
+  // How many values lists have that may lead to keys.
+  size_t count_listed() const;
   // From now on, lists with more members than these lead to no keys.
   void forget_longer_lists(size_t members);
 

@@ -543,6 +543,10 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT count(*) FROM notes a JOIN nodes n ON n.id = a.id WHERE a.id IN (SELECT m.node FROM marks m "
        "JOIN notes b ON b.id = m.node WHERE b.kind < a.id)",
        "1993", 50'000},
+      // To look for so many values costs each of these runs more than its rows do, so all are made as one.
+      {"SELECT count(*) FROM nodes n WHERE EXISTS (SELECT 1 FROM marks WHERE node = n.id "
+       "AND id IN (SELECT id * 20 FROM notes))",
+       "1998", 13'000},
       // What a view counts for each of its rows is counted for the first ones.
       {"SELECT id FROM (SELECT id, (SELECT COUNT(*) FROM marks WHERE node = n.id) AS c FROM notes n) q "
        "WHERE c > 5 ORDER BY id DESC LIMIT 3",

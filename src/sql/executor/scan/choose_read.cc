@@ -46,7 +46,10 @@ class ReadChooser {
         context_(context),
         limit_(limit),
         work_behind_(work_behind),
-        bound_(read.bind(context)) {}
+        bound_(read.bind(context)) {
+    // Who plans many runs pays for the lists each time.
+    if (bound_.planner) txn.limits.add_pairs(bound_.planner->count_listed());
+  }
 
   ChosenRead choose() && {
     if (bound_.ordered_path && reads_only_first_rows(*bound_.ordered_path))
@@ -101,8 +104,10 @@ class ReadChooser {
 
   // The other paths are found when somebody wants them first.
   std::vector<PathUnion>& other_paths() {
-    if (!other_paths_) other_paths_ = read_.find_other_paths(bound_);
-    return *other_paths_;
+    if (other_paths_) return *other_paths_;
+    const uint64_t rows = std::max<uint64_t>(estimate_rows(txn_, table_, bound_.path), 1);
+    if (bound_.planner) bound_.planner->forget_longer_lists(rows);  // none is worth more keys
+    return other_paths_.emplace(read_.find_other_paths(bound_));
   }
 
   uint64_t work_per_row(const AccessPath& path) {
