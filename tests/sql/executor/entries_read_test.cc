@@ -547,6 +547,9 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT count(*) FROM nodes n WHERE EXISTS (SELECT 1 FROM marks WHERE node = n.id "
        "AND id IN (SELECT id * 20 FROM notes))",
        "1998", 13'000},
+      // Only some rows ask for a mark.
+      {"SELECT count(*) FROM notes n WHERE EXISTS (SELECT 1 FROM marks WHERE node = n.id AND n.author = 7)",
+       "100", 400},
       // What a view counts for each of its rows is counted for the first ones.
       {"SELECT id FROM (SELECT id, (SELECT COUNT(*) FROM marks WHERE node = n.id) AS c FROM notes n) q "
        "WHERE c > 5 ORDER BY id DESC LIMIT 3",

@@ -4,6 +4,7 @@
 #include <iterator>
 #include <utility>
 
+#include "base/ascii.h"
 #include "base/cancel.h"
 #include "base/eager.h"
 #include "base/error.h"
@@ -12,6 +13,8 @@
 #include "sql/executor/subquery/run_subquery.h"
 #include "sql/planner/column_condition.h"
 #include "sql/planner/safe_condition.h"
+#include "sql/planner/table_columns.h"
+#include "sql/planner/table_select.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
 #include "sql/value/value_set.h"
@@ -45,6 +48,12 @@ std::pair<BinOp, Quantifier> comparison_of(const Expr& expr) {
   if (const auto* quantified = expr.as<QuantifiedExpr>()) return {quantified->op, quantified->quantifier};
   if (expr.as<InSubqueryExpr>()->negated) return {BinOp::NotEq, Quantifier::All};
   return {BinOp::Eq, Quantifier::Any};
+}
+
+// NOT EXISTS, NOT IN and ALL.
+bool is_true_of_no_rows(const Expr& expr) {
+  const auto* exists = expr.as<ExistsExpr>();
+  return exists != nullptr ? exists->negated : comparison_of(expr).second == Quantifier::All;
 }
 
 // Whether one more condition leaves the block those of its rows that have a value.
@@ -119,9 +128,12 @@ void SubquerySlots::prepare(Expr& expr, Use use) {
   for_each_child(expr, [&](Expr& child) { prepare(child, of_children); });
   if (!is_subquery(expr)) return;
 
+  const bool is_tested = use == Use::Part && !expr.as<ScalarSubqueryExpr>();
+  auto outer = is_tested ? take_outer_parts(subquery_of(expr)) : std::nullopt;
+  const bool is_true_without = outer && is_true_of_no_rows(expr);
   limit_rows(expr);
   OuterReferences references = bind_outer_references(queries_, *row_, subquery_of(expr));
-  if (references.empty() && !is_conditional) {
+  if (references.empty() && !is_conditional && !outer) {
     const bool may_search = asking_ != nullptr && !references.reads_further_out();
     if (const auto search = may_search ? find_member_search(queries_, expr, *asking_) : std::nullopt) {
       Expr written = std::exchange(expr, add_member_slots(*search));
@@ -132,18 +144,55 @@ void SubquerySlots::prepare(Expr& expr, Use use) {
     expr = run_subquery(queries_, expr, &row_->columns());
     return;
   }
-  if (use == Use::Part) search_own_value(expr, references);
+  if (use == Use::Part) search_own_value(expr, references, outer.has_value());
   const Expr* operand = operand_of(expr);
   const bool compares_aggregate = operand != nullptr && expr_contains_aggregate_or_window(*operand);
   expr = compares_aggregate ? add_array_slot(std::move(expr), std::move(references))
                             : add_slot(std::move(expr), std::move(references), false);
+  if (!outer) return;
+  expr = guard(*std::move(outer), std::move(expr));  // AND might give the rows the order of an index
+  if (is_true_without) expr.as<CaseExpr>()->else_result = boxed(LiteralExpr{Value::boolean(true)});
+}
+
+// Takes out of a subquery's WHERE what reads nothing but the row around it, and cannot fail. Tested before
+// the subquery, it spares runs, and what is left differs for fewer rows:
+//
+//   before  NOT EXISTS (SELECT 1 FROM client WHERE id = b.client AND b.price = 5)
+//   after   CASE WHEN b.price = 5 THEN NOT EXISTS (SELECT 1 FROM client WHERE id = b.client) ELSE TRUE END
+std::optional<Expr> SubquerySlots::take_outer_parts(SelectStmt& block) const {
+  if (!block.where_clause || !keeps_rows_apart(block)) return std::nullopt;
+  const auto known = asking_ != nullptr ? known_columns(asking_->table) : std::vector<KnownColumn>();
+  const SuppliedRows supplied = SuppliedRows::of(queries_.context);
+  const auto is_outer_name = [&](const Expr& name) {
+    const auto is_elsewhere = [&](const FromItem& source) { return is_of_other_source(name, source); };
+    if (!is_elsewhere(block.from) || !std::ranges::all_of(block.joins, is_elsewhere, &JoinClause::source))
+      return false;
+    const auto* column = name.as<QualifiedColumnExpr>();
+    const auto position = row_->find_qualified(ascii_lower(column->table), ascii_lower(column->column));
+    return position && position == named_position(name, row_->columns(), supplied);
+  };
+  const auto stays = [&](Expr part) {
+    const auto is_own = [&](const Expr& node) {
+      return is_subquery(node) || varies_by_call(node) || (is_name(node) && !is_outer_name(node));
+    };
+    if (!any_expr(part, is_name) || any_expr(part, is_own)) return true;
+    bind_names(part, row_->columns(), supplied);
+    return !is_safe_condition(part, known);
+  };
+  std::vector<Expr> outer, own;
+  for (const Expr* part : split_conjuncts(*block.where_clause)) (stays(*part) ? own : outer).push_back(*part);
+  if (outer.empty()) return std::nullopt;
+  block.where_clause = own.empty() ? std::nullopt : std::optional(conjoin(std::move(own)));
+  return conjoin(std::move(outer));
 }
 
 // An IN of which each row, or each value, has a set of its own. To look for that value is less work:
 //
 //   before  b.client IN (SELECT client FROM item WHERE bill = b.id)
 //   after   EXISTS (SELECT 1 FROM item WHERE bill = b.id AND b.client = client)
-void SubquerySlots::search_own_value(Expr& part, OuterReferences& references) const {
+//
+// So it is behind a guard, which may let few rows pass.
+void SubquerySlots::search_own_value(Expr& part, OuterReferences& references, bool is_guarded) const {
   const auto test = as_member_test(part);
   if (!test || test->negated || !can_search(test->subquery) || references.has_constants()) return;
   const uint32_t position =
@@ -152,7 +201,7 @@ void SubquerySlots::search_own_value(Expr& part, OuterReferences& references) co
     return std::ranges::count(references.positions(), column) > 0;
   };
   const bool reads_key = asking_ != nullptr && std::ranges::all_of(asking_->table.primary_key, is_read);
-  if (position >= row_->columns().size() || !(reads_key || is_read(position))) return;
+  if (position >= row_->columns().size() || !(is_guarded || reads_key || is_read(position))) return;
   const ParameterExpr value{references.add_column(position), row_->columns().collation_of(position)};
   SelectStmt block = test->subquery;
   block.distinct = false;

@@ -102,7 +102,8 @@ class SubquerySlots final : public InputSlotSource {
   // A part of WHERE is true or left out; a conditional expression may not be asked for.
   enum class Use : uint8_t { Value, Part, Conditional };
   void prepare(Expr& expr, Use use);
-  void search_own_value(Expr& part, OuterReferences& references) const;
+  std::optional<Expr> take_outer_parts(SelectStmt& block) const;
+  void search_own_value(Expr& part, OuterReferences& references, bool is_guarded) const;
   Expr add_member_slots(const MemberSearch& search);
   Expr add_array_slot(Expr subquery, OuterReferences references);
   InputRefExpr add_slot(Expr subquery, OuterReferences references, bool is_array);
