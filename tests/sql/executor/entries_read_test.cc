@@ -330,6 +330,10 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT count(*) FROM notes a WHERE NOT EXISTS (SELECT 1 FROM notes b WHERE b.kind = a.kind "
        "AND (b.author > a.author OR b.author = a.author AND b.id > a.id))",
        "7", 7000},
+      // To count rows, their order in an index does not matter.
+      {"SELECT sum((SELECT count(*) FROM notes b WHERE b.kind = a.kind AND b.author <= a.author "
+       "AND b.id <> a.id)) FROM notes a",
+       "413360", 9000},
       // The answers by case do not serve a run that ignores it, and none reads the table for itself.
       {"SELECT sum((SELECT count(*) FROM nodes b WHERE a.word = b.body)) FROM (SELECT body COLLATE NOCASE AS "
        "word FROM nodes WHERE id BETWEEN 1 AND 900) a",

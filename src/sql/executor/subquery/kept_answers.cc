@@ -133,8 +133,7 @@ std::unique_ptr<KeptAnswers> KeptAnswers::plan(const QueryContext& queries, cons
   if (source.columns.empty()) return nullptr;
   if (bound) {
     // What the select list computes might fail, or be an aggregate, which has a value for no rows, too.
-    const auto is_computed = [](const Expr& expr) { return !expr.as<LiteralExpr>() && !is_name(expr); };
-    if (std::ranges::any_of(answer.columns, is_computed, &SelectColumn::expr)) return nullptr;
+    if (!computes_nothing(answer)) return nullptr;
     const auto& comparison = *compared.back().as<BinaryExpr>();
     const Expr& value = any_expr(*comparison.left, is_outer_value) ? *comparison.right : *comparison.left;
     answer.columns = {{SelectColumn::Expression, function("MIN", {value})},

@@ -145,9 +145,14 @@ uint64_t count_spared_entries(const QueryContext& queries, const SelectStmt& sub
   return source->narrow(wanted) || subquery.limit ? 1 : 0;
 }
 
-// Whether the rows might as well come in the order of their keys: ORDER BY sorts by all else that shows.
-bool hides_order(const AccessPath& path, const SelectStmt& subquery, const TableSchema& table) {
-  if (follows_key_order(path, table)) return true;
+// Whether the rows might as well come in the order of their keys: nobody sees it, or ORDER BY sorts by all
+// else that shows.
+bool hides_order(const AccessPath& path, const SelectStmt& subquery, const Expr* node,
+                 const TableSchema& table, SuppliedRows supplied) {
+  const bool exists = node != nullptr && node->as<ExistsExpr>();
+  if (follows_key_order(path, table) || (exists && keeps_first_row(subquery) && computes_nothing(subquery)) ||
+      !sees_row_order(subquery, table_scope(table), known_columns(table), supplied))
+    return true;
   const auto is_sorted = [&](const IndexKey& key) {
     const auto* const column = std::get_if<KeyColumn>(&key);
     return column != nullptr &&
@@ -169,13 +174,15 @@ bool leads_to_first_rows(const QueryContext& queries, const SelectStmt& subquery
 }
 
 // Whether nobody can tell the rows that hashing finds from those that a run finds by itself.
-bool can_spare_search(const QueryContext& queries, const SelectStmt& subquery, const TableSchema& table) {
+bool can_spare_search(const QueryContext& queries, const SelectStmt& subquery, const Expr* node,
+                      const TableSchema& table) {
+  const SuppliedRows supplied = SuppliedRows::of(queries.context);
   const Expr where = conjoin(find_own_conditions(queries, subquery, table_scope(table)));
   const AccessPath path = plan_table_access(table, &where, queries.context);
   if (path.kind == AccessPath::FullScan) return true;
   if (path.kind == AccessPath::InvertedScan && !path.comes_first) return false;
-  return path.kind != AccessPath::PkLookup && hides_order(path, subquery, table) &&
-         is_simple_block(subquery) && adds_no_failure(subquery, table, SuppliedRows::of(queries.context)) &&
+  return path.kind != AccessPath::PkLookup && hides_order(path, subquery, node, table, supplied) &&
+         is_simple_block(subquery) && adds_no_failure(subquery, table, supplied) &&
          !leads_to_first_rows(queries, subquery, table) &&
          std::ranges::none_of(table.columns, &TableColumn::is_virtual) &&
          queries.txn.limits.budget == nullptr;
@@ -197,11 +204,11 @@ std::optional<std::vector<ColumnPosition>> find_named_columns(const SelectStmt& 
 }
 
 std::unique_ptr<KeptSource> KeptSource::plan(const QueryContext& queries, const SelectStmt& subquery,
-                                             const RunCosts& costs) {
+                                             const Expr* node, const RunCosts& costs) {
   if (!has_steady_source(subquery)) return nullptr;
   TablePtr table = subquery.from.subquery ? nullptr : find_source_table(queries, subquery.from.name);
   if (table != nullptr && (find_keys(queries, subquery, table_scope(*table)).look_ups.empty() ||
-                           !can_spare_search(queries, subquery, *table)))
+                           !can_spare_search(queries, subquery, node, *table)))
     return nullptr;
   return std::make_unique<KeptSource>(queries, subquery, costs, std::move(table));
 }
@@ -277,9 +284,11 @@ bool KeptSource::find_rows() {
   if (!is_read_ && is_worth_reading()) read();
   if (!hashed_) return matching_ != nullptr;
   const auto found = look_up();
+  if (!found) return false;
+  const uint64_t work = found->size() / 2;  // so many entries are read in that time
   // A run of its own may take less: it can stop at the first row, or read a MAX from an index.
-  if (!found || (entries_ > 0 && found->size() > costs_.of_one_run())) return false;
-  around_.txn.limits.add_work(found->size() / 2);  // so many entries are read in that time
+  if (entries_ > 0 && work > costs_.of_one_run()) return false;
+  around_.txn.limits.add_work(work);
   matching_->rows.clear();
   matching_->rows.append(hashed_->rows(), *found);
   return true;

@@ -32,11 +32,11 @@ std::optional<std::vector<ColumnPosition>> find_named_columns(const SelectStmt& 
 // Only an ON that may fail can meet fewer rows than it would.
 class KeptSource {
  public:
-  // Nothing is read yet. Null where keeping gains nothing, or the source is another one each time. The
-  // context has the parameters of some run. It outlives this, and so do the block and the costs of the runs
-  // that search the source themselves.
+  // For the subquery of a node, or for a LATERAL one without. Nothing is read yet. Null where keeping gains
+  // nothing, or the source is another one each time. The context has the parameters of some run. It outlives
+  // this, and so do the block and the costs of the runs that search the source themselves.
   static std::unique_ptr<KeptSource> plan(const QueryContext& queries, const SelectStmt& subquery,
-                                          const RunCosts& costs);
+                                          const Expr* node, const RunCosts& costs);
 
   KeptSource(const QueryContext& queries, const SelectStmt& subquery, const RunCosts& costs, TablePtr table);
 

@@ -86,6 +86,12 @@ bool keeps_first_row(const SelectStmt& block) {
   return has_room && !block.offset && block.group_by.empty() && !block.having && block.order_by.empty();
 }
 
+bool computes_nothing(const SelectStmt& block) {
+  return std::ranges::all_of(block.columns, [](const SelectColumn& column) {
+    return !is_wildcard(column) && (column.expr.as<LiteralExpr>() || is_name(column.expr));
+  });
+}
+
 bool only_filters(const SelectStmt& block) {
   return keeps_first_row(block) && std::ranges::all_of(block.columns, is_wildcard_or_literal);
 }

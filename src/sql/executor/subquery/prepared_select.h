@@ -18,6 +18,9 @@ bool is_simple_block(const SelectStmt& select);
 // Whether nothing behind the select list drops the first row of a block, or can fail.
 bool keeps_first_row(const SelectStmt& block);
 
+// Whether its select list only names columns, and so fails for no row.
+bool computes_nothing(const SelectStmt& block);
+
 // Whether a simple block has a row as soon as its WHERE lets one of its source pass.
 bool only_filters(const SelectStmt& block);
 

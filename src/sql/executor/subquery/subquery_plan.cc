@@ -116,7 +116,7 @@ bool SubqueryPlan::find_kept_rows() {
         node_ != nullptr ? over_joined_rows(*block_, node_->as<ExistsExpr>() != nullptr) : std::nullopt;
   if (kept_ == nullptr && costs_->total() >= next_try_) {
     next_try_ = 2 * costs_->total();
-    kept_ = KeptSource::plan(queries_, *over_joined_ ? **over_joined_ : *block_, *costs_);
+    kept_ = KeptSource::plan(queries_, *over_joined_ ? **over_joined_ : *block_, node_, *costs_);
   }
   reads_kept_rows_ = kept_ != nullptr && kept_->find_rows();
   if (reads_kept_rows_) ++kept_runs_;
