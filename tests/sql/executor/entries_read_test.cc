@@ -330,6 +330,10 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT count(*) FROM notes a WHERE NOT EXISTS (SELECT 1 FROM notes b WHERE b.kind = a.kind "
        "AND (b.author > a.author OR b.author = a.author AND b.id > a.id))",
        "7", 7000},
+      // Each side of an OR has answers for all runs.
+      {"SELECT count(*) FROM notes a WHERE NOT EXISTS (SELECT 1 FROM notes b WHERE b.author = a.author "
+       "AND (b.id > a.id OR b.id = a.id AND b.kind > a.kind))",
+       "3", 7000},
       // To count rows, their order in an index does not matter.
       {"SELECT sum((SELECT count(*) FROM notes b WHERE b.kind = a.kind AND b.author <= a.author "
        "AND b.id <> a.id)) FROM notes a",

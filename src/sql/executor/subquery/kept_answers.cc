@@ -94,10 +94,44 @@ bool needs_rows_only(const SelectStmt& block, const Expr* node, bool makes_one_r
          block.limit->as<LiteralExpr>()->value.as_integer() >= 2;
 }
 
+// An EXISTS over one source with each side of the OR that compares its rows with those around it. None where
+// such an OR may fail, or has many sides.
+std::vector<SelectStmt> split_by_sides(const SelectStmt& block) {
+  constexpr size_t kMostSides = 4;
+  const auto compares = [](const Expr* part) {
+    return is_disjunction(*part) && any_expr(*part, is_outer_value) && is_safe_condition(*part);
+  };
+  if (!block.where_clause || !block.joins.empty() || !keeps_first_row(block)) return {};
+  const std::vector<const Expr*> parts = split_conjuncts(*block.where_clause);
+  const auto either = std::ranges::find_if(parts, compares);
+  const auto sides = either != parts.end() ? split_disjuncts(**either) : std::vector<const Expr*>();
+  std::vector<SelectStmt> blocks(sides.size() <= kMostSides ? sides.size() : 0, block);
+  for (size_t side = 0; side < blocks.size(); ++side) {
+    std::vector<Expr> conditions = {*sides[side]};
+    for (const Expr* part : parts)
+      if (part != *either) conditions.push_back(*part);
+    blocks[side].where_clause = conjoin(std::move(conditions));
+  }
+  return blocks;
+}
+
 }  // namespace
 
 std::unique_ptr<KeptAnswers> KeptAnswers::plan(const QueryContext& queries, const SelectStmt& block,
                                                const Expr* node) {
+  auto answers = plan_side(queries, block, node);
+  if (answers != nullptr || node == nullptr || !node->as<ExistsExpr>()) return answers;
+  for (const SelectStmt& side : split_by_sides(block)) {
+    auto of_side = plan_side(queries, side, node);
+    if (of_side == nullptr) return nullptr;
+    of_side->other_side_ = std::move(answers);
+    answers = std::move(of_side);
+  }
+  return answers;
+}
+
+std::unique_ptr<KeptAnswers> KeptAnswers::plan_side(const QueryContext& queries, const SelectStmt& block,
+                                                    const Expr* node) {
   const bool aggregates = any_child(block.columns, expr_contains_aggregate);
   const bool exists = node != nullptr && node->as<ExistsExpr>();
   const bool sorts_joined = !block.order_by.empty() && !block.joins.empty() && !is_grouped(block) && !exists;
@@ -157,6 +191,7 @@ KeptAnswers::KeptAnswers(const QueryContext& queries, SelectStmt source, SelectS
       table_(find_only_table(queries, source_)) {}
 
 bool KeptAnswers::prepare(uint64_t cost_of_runs) {
+  if (keys_) return other_side_->prepare(cost_of_runs);
   if (cost_of_runs < next_try_) return true;
   next_try_ = 2 * cost_of_runs;
   const bool is_sorted = !answer_.order_by.empty();
@@ -281,6 +316,11 @@ bool KeptAnswers::make(RowStream& source, const ColumnScope& scope, JoinKeys key
 }
 
 std::optional<std::span<const uint32_t>> KeptAnswers::find() {
+  const auto found = find_own();
+  return found && found->empty() && other_side_ != nullptr ? other_side_->find() : found;
+}
+
+std::optional<std::span<const uint32_t>> KeptAnswers::find_own() {
   values_.clear();
   try {
     for (const Expr& key : wanted_) values_.push_back(evaluate_(key, queries_.context.parameters));

@@ -34,6 +34,10 @@ namespace vorlane {
 //
 //   EXISTS (SELECT 1 FROM price s WHERE s.product = $1 AND s.since > $2)
 //   SELECT MIN(s.since), MAX(s.since), s.product FROM price s GROUP BY s.product    is either above $2?
+//
+// One with an OR has a row if it has one for a side of that, so each side has answers of its own:
+//
+//   EXISTS (SELECT 1 FROM price s WHERE s.product = $1 AND (s.since > $2 OR s.since = $2 AND s.id > $3))
 class KeptAnswers {
  public:
   // For the subquery of a node, or for a LATERAL one without. Null: its runs differ in more. The context
@@ -44,7 +48,7 @@ class KeptAnswers {
   // To be told before each run what all earlier ones have cost, in rows that are read in order, until the
   // answers are made. That is done when it takes no more. False: there will never be any.
   bool prepare(uint64_t cost_of_runs);
-  bool are_made() const noexcept { return keys_.has_value(); }
+  bool are_made() const noexcept { return keys_ && (other_side_ == nullptr || other_side_->are_made()); }
   // Whether they were tried in vain, so that the runs need another way until the next try.
   bool are_far() const noexcept { return are_far_; }
   bool are_sorted() const noexcept { return !answer_.order_by.empty(); }
@@ -59,9 +63,12 @@ class KeptAnswers {
   KeptAnswers(const QueryContext& queries, SelectStmt source, SelectStmt answer, std::vector<Expr> compared,
               std::optional<BinOp> bound, bool shows_order);
 
+  static std::unique_ptr<KeptAnswers> plan_side(const QueryContext& queries, const SelectStmt& block,
+                                                const Expr* node);
   bool suits(const RowStream& source, const ColumnScope& scope, const JoinKeys& keys) const;
   bool make_sorted(RowStream& source, const ColumnScope& scope, JoinKeys keys, uint64_t most_rows);
   bool make(RowStream& source, const ColumnScope& scope, JoinKeys keys, uint64_t most_rows);
+  std::optional<std::span<const uint32_t>> find_own();
   bool are_of_key_types() const;
   std::optional<std::span<const uint32_t>> find_within_bound(std::span<const uint32_t> ends) const;
 
@@ -87,6 +94,8 @@ class KeptAnswers {
   ColumnRows rows_;
   std::optional<HashedRows> keys_;       // of the rows
   std::optional<uint32_t> for_no_rows_;  // the last one, which an aggregate gives where a run finds none
+
+  std::unique_ptr<KeptAnswers> other_side_;  // of an OR; null: there is none
 };
 
 }  // namespace vorlane
