@@ -61,6 +61,7 @@ bool names_id(const Expr& condition, const JoinPlan::Source& source) {
 JoinStep step_of(const JoinPlan& plan, uint32_t number) {
   const JoinPlan::Source& source = plan.sources[number];
   return {.source = number,
+          .drops_partners = source.drops_partners,
           .first_column = source.first_column,
           .end_column = source.first_column + static_cast<uint32_t>(source.columns.size())};
 }

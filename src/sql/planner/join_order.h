@@ -14,6 +14,7 @@ namespace vorlane {
 struct JoinStep {
   uint32_t source = 0;
   JoinType type = JoinType::Inner;
+  bool drops_partners = false;  // of a LEFT JOIN, only the rows without one are wanted
   std::vector<const JoinCondition*> conditions = {};
   std::vector<uint32_t> columns = {};  // what is read later of the rows that it makes, ascending
 

@@ -65,6 +65,7 @@ void find_missing_partners(JoinDraft& draft, const std::vector<JoinCondition>& w
   for (const JoinCondition& condition : where) {
     const auto join = find_missing_source(draft, condition);
     if (!join || !may_drop_partners(draft, *join)) continue;
+    draft.plan.sources[*join].drops_partners = true;
     // Beside equalities, only one condition may say which rows of the source are partners.
     const auto asks_for_more = [&](const JoinCondition& on) {
       return as_equality(on.expr) == nullptr && std::ranges::binary_search(on.sources, *join);

@@ -11,9 +11,9 @@ namespace vorlane {
 //
 //   FROM entry e LEFT JOIN entry n ON n.diary = e.diary AND n.day > e.day WHERE n.id IS NULL
 //
-// If any entry of the diary is later, the last one is. So this finds the comparison for which the ends tell
-// (`JoinCondition::ends_tell`). `where` is what `read_conditions` has made of WHERE; the conditions of the
-// joins have moved.
+// So the join drops those that have one (`drops_partners`). If any entry of the diary is later, the last one
+// is: this also finds the comparison for which the ends tell (`JoinCondition::ends_tell`). `where` is what
+// `read_conditions` has made of WHERE; the conditions of the joins have moved.
 void find_missing_partners(JoinDraft& draft, const std::vector<JoinCondition>& where);
 
 }  // namespace vorlane

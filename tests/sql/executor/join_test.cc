@@ -269,6 +269,20 @@ TEST_F(Join, TriesFewPairsOutsideOfARangeOrKey) {
   }
 }
 
+// Each of the 600 entries of an account but the last one finds a later one among the first that are tried.
+// The others have no account, and no partner.
+TEST_F(Join, TriesFewPartnersOfRowsThatMustHaveNone) {
+  run("CREATE TABLE entry (id INTEGER PRIMARY KEY, account INTEGER, day INTEGER)");
+  run("INSERT INTO entry WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 1200) "
+      "SELECT i, NULLIF(i % 2, 1), i / 5 FROM n");
+  const VisitScope scope(*txn_);
+  EXPECT_EQ(
+      result(parse("SELECT COUNT(*) AS n, MAX(a.id) AS last FROM entry a LEFT JOIN entry b ON b.account = "
+                   "a.account AND (b.day > a.day OR b.day = a.day AND b.id > a.id) WHERE b.id IS NULL")),
+      "n last / Integer(601) Integer(1200) ");
+  EXPECT_LT(scope.count_pairs(), 50 * 1200);
+}
+
 // By its team alone, each member would meet a fifth of all tasks.
 TEST_F(Join, LetsNoColumnOfFewValuesMultiplyRows) {
   run("CREATE TABLE team (id INTEGER PRIMARY KEY)");

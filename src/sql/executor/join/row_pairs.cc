@@ -4,11 +4,17 @@
 #include <utility>
 
 #include "base/cancel.h"
+#include "base/eager.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/value/check_stack.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
+namespace {
+
+constexpr size_t kManyCandidates = unless_eager(512, 4), kFirstTries = unless_eager(32, 2);
+
+}  // namespace
 
 RowPairs::RowPairs(const JoinStep& step, const ColumnRows& right, const RowEvaluator& evaluate,
                    WorkLimits& limits, const BatchSink& sink)
@@ -30,15 +36,27 @@ void RowPairs::test_by(std::span<const JoinCondition* const> conditions) {
   filter_.emplace(condition_, evaluate_);
 }
 
+// Where only rows without a partner are wanted, one partner is enough to know. So few are tried before the
+// others, and the last ones first: who looks for the newest of each mostly finds a newer one there.
 bool RowPairs::add_many(const Batch& left, uint16_t place, std::span<const uint32_t> candidates) {
-  while (!candidates.empty()) {
-    const size_t count = std::min(candidates.size(), kBatchSize - waiting_.size());
-    waiting_.left.insert(waiting_.left.end(), count, place);
-    waiting_.right.insert(waiting_.right.end(), candidates.begin(), candidates.begin() + count);
-    candidates = candidates.subspan(count);
-    row_goes_on_ = !candidates.empty();
-    if (waiting_.size() == kBatchSize && !flush(left)) return false;
+  size_t most = kBatchSize;
+  if (step_.drops_partners && candidates.size() > kManyCandidates) {
+    if (!flush(left)) return false;
+    most = kFirstTries;
   }
+  while (!candidates.empty()) {
+    const size_t count = std::min(candidates.size(), most - waiting_.size());
+    const auto next = step_.drops_partners ? candidates.last(count) : candidates.first(count);
+    waiting_.left.insert(waiting_.left.end(), count, place);
+    waiting_.right.insert(waiting_.right.end(), next.begin(), next.end());
+    candidates = candidates.subspan(step_.drops_partners ? 0 : count, candidates.size() - count);
+    row_goes_on_ = !candidates.empty();
+    if (waiting_.size() < most) continue;
+    if (!flush(left)) return false;
+    if (step_.drops_partners && std::exchange(row_has_partner_, false)) break;
+    most = kBatchSize;
+  }
+  row_goes_on_ = false;
   return true;
 }
 
@@ -64,7 +82,7 @@ bool RowPairs::test_and_hand_on(const Batch& left, size_t begin, size_t end) {
   const bool keeps_unmatched_rows = keeps_unmatched_left_rows(step_.type);
   for (size_t pair = begin; pair < end; ++pair) {
     const uint32_t place = waiting_.left[pair];
-    if (passes_[pair - begin] != 0) passed_.add(place, waiting_.right[pair]);
+    if (passes_[pair - begin] != 0 && !step_.drops_partners) passed_.add(place, waiting_.right[pair]);
     if (!keeps_unmatched_rows) continue;
     row_has_partner_ |= passes_[pair - begin] != 0;
     const bool ends_row = pair + 1 < waiting_.size() ? waiting_.left[pair + 1] != place : !row_goes_on_;
