@@ -5,6 +5,7 @@
 #include "sql/eval/stands_still.h"
 #include "sql/planner/group_plan.h"
 #include "sql/planner/output_columns.h"
+#include "sql/planner/safe_condition.h"
 #include "sql/planner/table_select.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
@@ -65,9 +66,20 @@ std::optional<ValueTag> type_of_node(const Expr& node, std::span<const ValueTag>
   }
 }
 
+// The same for calls and operators that a condition may have, too.
+std::optional<ValueTag> type_in_condition(Expr node, std::span<const ValueTag> operands) {
+  std::vector<KnownColumn> known;
+  for_each_child(node, [&](Expr& operand) {
+    const auto number = static_cast<uint32_t>(known.size());
+    known.push_back({.made_type = operands[number]});
+    if (!operand.as<LiteralExpr>()) operand = InputRefExpr{number, Collation::Binary};
+  });
+  return find_safe_type(node, known);
+}
+
 // The type of the values that an expression has beside NULL, or ValueTag::Null for any. Nothing: it may fail
 // for some row or group, even if no number becomes too large.
-std::optional<ValueTag> find_safe_type(const Expr& expr, const BlockOverSource& block) {
+std::optional<ValueTag> find_type_in_group(const Expr& expr, const BlockOverSource& block) {
   check_stack();
   if (is_subquery(expr)) return ValueTag::Null;  // it runs only where its value is wanted
   if (const uint32_t position = named_position(expr, block.scope, block.supplied);
@@ -75,17 +87,19 @@ std::optional<ValueTag> find_safe_type(const Expr& expr, const BlockOverSource& 
     return block.known[position].type();
   std::vector<ValueTag> operands;
   const auto may_fail = [&](const Expr& operand) {
-    const auto type = find_safe_type(operand, block);
+    const auto type = find_type_in_group(operand, block);
     operands.push_back(type.value_or(ValueTag::Null));
     return !type;
   };
-  return any_child(expr, may_fail) ? std::nullopt : type_of_node(expr, operands);
+  if (any_child(expr, may_fail)) return std::nullopt;
+  const auto type = type_of_node(expr, operands);
+  return type ? type : type_in_condition(expr, operands);
 }
 
 // Whether no group can fail, and no row behind WHERE.
 bool is_safe_behind_where(const BlockOverSource& block) {
   const SelectStmt& select = block.select;
-  const auto may_fail = [&](const Expr& expr) { return !find_safe_type(expr, block); };
+  const auto may_fail = [&](const Expr& expr) { return !find_type_in_group(expr, block); };
   std::optional<Expr> having = select.having;
   if (having) expand_aliases(*having, select.columns, block.scope);
   const auto key_may_fail = [&](const Expr& key) {

@@ -101,8 +101,8 @@ std::optional<ValueTag> type_of_operation(const BinaryExpr& operation, ValueTag 
   return is_whole ? ValueTag::Integer : ValueTag::Real;
 }
 
-// The type of all that an operand gives beside NULL; ValueTag::Null where nobody knows it. Nothing if the
-// operand may fail.
+}  // namespace
+
 std::optional<ValueTag> find_safe_type(const Expr& expr, Columns columns) {
   check_stack();
   const auto type_of = [&](const Expr& operand) { return find_safe_type(operand, columns); };
@@ -175,6 +175,8 @@ std::optional<ValueTag> find_safe_type(const Expr& expr, Columns columns) {
   return gives_boolean(expr) && is_safe_condition(expr, columns) ? std::optional(ValueTag::Boolean)
                                                                  : std::nullopt;
 }
+
+namespace {
 
 bool is_operand(const Expr& expr, Columns columns) { return find_safe_type(expr, columns).has_value(); }
 

@@ -22,6 +22,10 @@ inline constexpr size_t kShortPattern = 1000;
 // knows by position, `columns` may tell more; with that, LIKE over a TEXT is safe too, and so are LOWER and
 // others over the right types, and most searches that an index answers.
 bool is_safe_condition(const Expr& expr, std::span<const KnownColumn> columns = {});
+// The type of all that an expression gives beside NULL; ValueTag::Null where nobody knows it. Nothing: it may
+// fail for some row.
+std::optional<ValueTag> find_safe_type(const Expr& expr, std::span<const KnownColumn> columns);
+
 // Whether there is a search in it, to answer which takes long without an index.
 bool has_search(const Expr& condition);
 

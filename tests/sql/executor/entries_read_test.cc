@@ -221,8 +221,9 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT id FROM present p WHERE EXISTS (SELECT 1 FROM edges WHERE dst = p.id) ORDER BY id DESC LIMIT "
        "2",
        "2000 1999", 60},
-      {"SELECT count(*) FROM nodes n JOIN edges e ON e.src = n.id GROUP BY n.id ORDER BY n.id LIMIT 2", "3 4",
-       60},
+      {"SELECT count(upper(n.body)) FROM nodes n JOIN edges e ON e.src = n.id GROUP BY n.id ORDER BY n.id "
+       "LIMIT 2",
+       "3 4", 60},
       {"SELECT sum(src) FROM edges GROUP BY dst ORDER BY dst DESC LIMIT 2", "500 499", 40},
       {"SELECT src FROM edges GROUP BY src HAVING count(*) > 3 LIMIT 2", "1 2", 100},
       {"SELECT DISTINCT src, 1 FROM edges e WHERE EXISTS (SELECT 1 FROM nodes WHERE id = e.dst) "
