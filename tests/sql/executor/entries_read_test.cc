@@ -491,6 +491,10 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
        "JOIN (SELECT src, COUNT(*) AS c FROM edges WHERE src < 3 GROUP BY src) q ON q.src = n.id "
        "WHERE s.id < 200",
        "1 2", 250},
+      // Tags lead to groups of edges, and only these to groups of nodes.
+      {"SELECT b.id FROM (SELECT src, count(*) AS c FROM edges GROUP BY src) a "
+       "JOIN (SELECT id, count(*) FROM nodes GROUP BY id) b ON b.id = a.c JOIN tags t ON t.id = a.src",
+       "4 4", 30},
       // What cannot fail may stand beside a search for members.
       {"SELECT n.id FROM notes n JOIN nodes s ON s.id = n.id WHERE n.id IN (1, 2) "
        "AND s.id IN (SELECT node FROM marks) AND EXISTS (SELECT 1 FROM edges WHERE dst = n.id)",

@@ -34,16 +34,29 @@ uint64_t expect_passing_rows(const QueryContext& queries, const JoinPlan::Source
   return rows < all_rows ? rows : all_rows / kRowsPerPassingRow;
 }
 
+// Whether few rows that are there have the keys of those that are wanted.
+bool hears_keys(const JoinSources& sources, uint32_t source) {
+  return std::ranges::any_of(sources.plan().links, [&](const JoinPlan::Link& link) {
+    return link.to == source && sources[link.from].has_rows() &&
+           sources[link.from].passing_rows <= sources[source].all_rows / kRowsPerLookup;
+  });
+}
+
 // To read a table under its condition takes less work than to make a source of which all is wanted, and that
-// hears its keys then: so the table comes first.
+// hears its keys then: so the table comes first. So does another one to be made, if that hears keys already.
 uint64_t rows_that_narrow(const JoinSources& sources, uint32_t source) {
   const JoinPlan& plan = sources.plan();
+  const bool has_where = plan.sources[source].where.has_value();
+  const auto comes_first = [&](uint32_t from) {
+    if (has_where && !plan.sources[from].where) return false;
+    if (sources[from].is_to_be_made()) return hears_keys(sources, from) && !hears_keys(sources, source);
+    return !has_where && sources.is_table(from) && plan.sources[from].where && !sources[from].is_kept &&
+           sources[from].all_rows <= sources[source].all_rows;
+  };
   uint64_t rows = 0;
-  if (plan.sources[source].where) return rows;
   for (const JoinPlan::Link& link : plan.links)
-    if (link.to == source && sources.is_table(link.from) && plan.sources[link.from].where &&
-        !sources[link.from].is_kept && sources[link.from].all_rows <= sources[source].all_rows)
-      rows = std::max(rows, sources[link.from].passing_rows + 1);
+    if (link.to == source && comes_first(link.from))
+      rows = std::max(rows, expect_rows(sources, link.from) + 1);
   return rows;
 }
 
