@@ -495,6 +495,10 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT b.id FROM (SELECT src, count(*) AS c FROM edges GROUP BY src) a "
        "JOIN (SELECT id, count(*) FROM nodes GROUP BY id) b ON b.id = a.c JOIN tags t ON t.id = a.src",
        "4 4", 30},
+      // The first of these groups are not those of the tag.
+      {"SELECT q.c FROM (SELECT n.id, n.kind, count(*) AS c FROM notes n JOIN edges e ON e.src = n.id "
+       "GROUP BY n.id) q JOIN tags t ON t.id = q.id WHERE t.tag = 'a' ORDER BY q.kind DESC LIMIT 2",
+       "4", 20},
       // What cannot fail may stand beside a search for members.
       {"SELECT n.id FROM notes n JOIN nodes s ON s.id = n.id WHERE n.id IN (1, 2) "
        "AND s.id IN (SELECT node FROM marks) AND EXISTS (SELECT 1 FROM edges WHERE dst = n.id)",

@@ -23,7 +23,10 @@ constexpr uint64_t kWorthSorting = unless_eager(16, 1);
 
 bool FirstRowsReader::saves_work(uint64_t count) {
   const uint32_t source = plan_.first_rows->source;
-  if (!sources_.is_table(source)) return true;
+  if (!sources_.is_table(source)) {
+    try_to_keep_small_sources(count);
+    return true;
+  }
   if (plan_.first_rows->order) return narrow_first_rows(count) || sources_.end_join() || is_less_work(count);
   return work_for(sources_, source).all <= expect_join_work(sources_) / kWorthSorting && is_less_work(count);
 }
@@ -33,11 +36,7 @@ bool FirstRowsReader::saves_work(uint64_t count) {
 bool FirstRowsReader::narrow_first_rows(uint64_t count) {
   const JoinPlan::FirstRows& first = *plan_.first_rows;
   if (first.order->columns.empty()) return false;  // a row that LIMIT does not reach may fail
-  try {
-    keep_small_sources(std::min(count, kLittleWork) * kRowsPerLookup);
-  } catch (const SqlError&) {
-    return false;  // the join may end before it comes to that row
-  }
+  if (!try_to_keep_small_sources(count)) return false;
   std::vector<Expr> conditions;
   bool leads_there = false;
   for (const JoinPlan::Link& link : plan_.links) {
@@ -56,6 +55,15 @@ bool FirstRowsReader::narrow_first_rows(uint64_t count) {
   wanted.first_by = *first.order;
   read_.emplace(*source.table, std::move(wanted), SuppliedRows::of(queries_.context));
   return true;
+}
+
+bool FirstRowsReader::try_to_keep_small_sources(uint64_t count) {
+  try {
+    keep_small_sources(std::min(count, kLittleWork) * kRowsPerLookup);
+    return true;
+  } catch (const SqlError&) {
+    return false;  // the join may end before it comes to that row
+  }
 }
 
 // Those that their conditions make small, and those of which their keys want few rows: one client, then his
@@ -151,9 +159,14 @@ RanOver FirstRowsReader::make_first_rows(uint64_t count, FirstRowsBy way) {
   const JoinPlan::FirstRows& first_rows = *plan_.first_rows;
   const uint32_t number = first_rows.source;
   if (!sources_[number].is_to_be_made() || !first_rows.has_way) return RanOver::None;
-  auto first = take_first_rows(
-      queries_, select_, number,
-      {.conditions = sources_.find_own_conditions(number), .order_by = first_rows.order_by}, count, way);
+  WantedOutput wanted{.conditions = sources_.find_own_conditions(number), .order_by = first_rows.order_by};
+  for (const JoinPlan::Link& link : plan_.links)
+    if (const JoinSource& from = sources_[link.from];
+        link.to == number && from.is_kept &&
+        from.passing_rows <= std::max(from.all_rows / kRowsPerLookup, kLittleWork))
+      if (const auto keys = sources_.work_out_keys(link, batches_of(from.kept_rows())))
+        wanted.conditions.push_back(has_one_of(link.side, *keys, queries_.cancel()));
+  auto first = take_first_rows(queries_, select_, number, std::move(wanted), count, way);
   if (!first) return RanOver::None;
   const RanOver ran_over = keep_telling_rows(first->rows, first_rows.leading, count, queries_.cancel());
   JoinSource& source = sources_[number];
