@@ -41,18 +41,28 @@ std::vector<uint32_t> find_block_columns(const JoinDraft& draft) {
   return columns;
 }
 
-// Whether a block gives each row of its columns once, however often the joins make it. DISTINCT keeps all
-// NaNs, so none may be among these.
+// Whether an aggregate sees how often a row is there.
+bool counts_rows(const Expr& node) {
+  const auto* function = node.as<FunctionExpr>();
+  if (function == nullptr) return node.as<CountStarExpr>() || node.as<WindowFunctionExpr>();
+  const FunctionCall& call = *function->call;
+  return is_aggregate_function(call.name, call.args.size()) && call.name.view() != "MIN" &&
+         call.name.view() != "MAX";
+}
+
+// Whether a block gives the same, however often the joins make a row. DISTINCT keeps all NaNs, so none may be
+// among its columns.
 bool takes_each_row_once(const JoinDraft& draft) {
   const auto is_plain = [](const SelectColumn& item) { return is_wildcard(item) || is_name(item.expr); };
   const auto has_no_nan = [&](uint32_t column) {
     const ValueTag type = draft.known[column].type();
     return type != ValueTag::Null && type != ValueTag::Real;
   };
-  return draft.select.distinct && !is_grouped(draft.select) &&
-         std::ranges::all_of(draft.select.columns, is_plain) &&
-         std::ranges::all_of(draft.plan.output, has_no_nan) &&
-         !any_expr(draft.select, [](const Expr& node) { return is_subquery(node) || varies_by_call(node); });
+  if (any_expr(draft.select, [](const Expr& node) { return is_subquery(node) || varies_by_call(node); }))
+    return false;
+  if (is_grouped(draft.select)) return !any_expr(draft.select, counts_rows);
+  return draft.select.distinct && std::ranges::all_of(draft.select.columns, is_plain) &&
+         std::ranges::all_of(draft.plan.output, has_no_nan);
 }
 
 // Whether it is a LEFT JOIN that only repeats rows, since nobody else reads its columns.

@@ -499,6 +499,11 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT q.c FROM (SELECT n.id, n.kind, count(*) AS c FROM notes n JOIN edges e ON e.src = n.id "
        "GROUP BY n.id) q JOIN tags t ON t.id = q.id WHERE t.tag = 'a' ORDER BY q.kind DESC LIMIT 2",
        "4", 20},
+      // Nobody asks how many edges there are.
+      {"SELECT sum(region) FROM (SELECT n.id, n.region, count(e.dst) AS n FROM nodes n LEFT JOIN edges e "
+       "ON e.src = n.id GROUP BY n.id) q",
+       "1005", 2010},
+      {"SELECT max(n.region + 1) FROM nodes n LEFT JOIN edges e ON e.src = n.id", "6", 2010},
       // What cannot fail may stand beside a search for members.
       {"SELECT n.id FROM notes n JOIN nodes s ON s.id = n.id WHERE n.id IN (1, 2) "
        "AND s.id IN (SELECT node FROM marks) AND EXISTS (SELECT 1 FROM edges WHERE dst = n.id)",

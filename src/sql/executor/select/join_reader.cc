@@ -25,7 +25,13 @@ JoinReader::JoinReader(const QueryContext& queries, const SelectStmt& select, co
       sides_(sides),
       sources_(queries, plan, std::move(sources), sides != nullptr ? &sides->reads() : nullptr),
       first_rows_(select, sources_, [this](uint32_t source) { make_and_keep(source); }) {
-  for (uint32_t source = 0; source < sources_.size(); ++source) estimate_source(sources_, source);
+  for (uint32_t source = 0; source < sources_.size(); ++source) {
+    estimate_source(sources_, source);
+    if (!plan.sources[source].only_repeats_rows) continue;  // without rows, it repeats none
+    sources_[source].open = nullptr;
+    sources_[source].is_kept = true;
+    sources_.keep_only(source, ColumnRows(plan.sources[source].columns.size()));
+  }
 }
 
 // Where a row fails, the other sources are read first: the join may end before it comes there, or their keys

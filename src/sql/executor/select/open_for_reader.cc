@@ -72,8 +72,10 @@ std::vector<size_t> find_unread_items(const SelectStmt& block, std::span<const s
   std::vector<size_t> unread;
   for (size_t i = 0; i < block.columns.size(); ++i) {
     const SelectColumn& item = block.columns[i];
-    // An aggregate makes one row of all, even if nobody reads it.
-    if (is_wildcard(item) || expr_contains_aggregate_or_window(item.expr)) continue;
+    // Without GROUP BY, an aggregate makes one row of all, even if nobody reads it.
+    if (is_wildcard(item) || expr_contains_window_function(item.expr) ||
+        (block.group_by.empty() && expr_contains_aggregate(item.expr)))
+      continue;
     const std::string name = output_name(item);
     if (!has(read, i < names_outside.size() ? names_outside[i] : name) && !has(read_inside, name))
       unread.push_back(i);
@@ -99,7 +101,8 @@ std::optional<ColumnScope> find_scope(const QueryContext& queries, const SelectQ
 bool knows_names(const Expr& expr, const ColumnScope& scope, SuppliedRows supplied) {
   const auto is_unknown = [&](const Expr& node) {
     if (const auto* function = node.as<FunctionExpr>())
-      return find_scalar_function(*function->call) == nullptr;
+      return !is_aggregate_function(function->call->name, function->call->args.size()) &&
+             find_scalar_function(*function->call) == nullptr;
     return is_name(node) && !supplied.have(node) && named_position(node, scope, supplied) >= scope.size();
   };
   return expr_has_subquery(expr) || !any_expr(expr, is_unknown);
