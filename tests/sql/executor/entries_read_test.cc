@@ -585,6 +585,15 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT m.id FROM marks m JOIN (SELECT id FROM tags t WHERE EXISTS "
        "(SELECT 1 FROM edges WHERE dst = t.id + 1998)) t ON t.id = m.node ORDER BY m.id DESC LIMIT 2",
        "38998 38883", 150},
+      // No tree tells that this leaves one mark only. The first rows without a partner do, and it is looked
+      // for.
+      {"SELECT a.id FROM marks a JOIN marks b ON b.id = a.node JOIN notes n ON n.id = b.node "
+       "WHERE b.id + b.day = 1618 ORDER BY a.id DESC LIMIT 2",
+       "38057 37942", 41'000},
+      // No tree has this order. One note is left, so nothing is gained by sorting out the first nodes.
+      {"SELECT m.id FROM nodes n JOIN marks m ON m.node = n.id JOIN notes o ON o.id = m.node "
+       "WHERE o.id * 2 = 14 ORDER BY n.body, m.id LIMIT 2",
+       "135 2748", 2'500},
       // The newest letter of each of a few: no key ties the two tables but what the subquery gives.
       {"SELECT sum(l.id) FROM nodes n, letters l WHERE n.id > 1995 "
        "AND l.id = (SELECT MAX(x.id) FROM letters x WHERE x.node = n.id)",

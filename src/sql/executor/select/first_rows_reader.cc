@@ -9,6 +9,7 @@
 #include "sql/executor/scan/scan_table.h"
 #include "sql/executor/select/join_estimate.h"
 #include "sql/executor/select/read_partners.h"
+#include "sql/executor/select/row_window.h"
 #include "sql/executor/sort/row_sorter.h"
 #include "sql/planner/costs.h"
 #include "sql/value/sql_error.h"
@@ -19,16 +20,23 @@ namespace {
 // Where all of a source are read to sort out its first rows, the joins must take so many times the work.
 constexpr uint64_t kWorthSorting = unless_eager(16, 1);
 
+// The rows of another source whose keys may lead to so many first ones.
+uint64_t most_leading_rows(uint64_t count) { return std::min(count, kLittleWork) * kRowsPerLookup; }
+
 }  // namespace
 
 bool FirstRowsReader::saves_work(uint64_t count) {
   const uint32_t source = plan_.first_rows->source;
   if (!sources_.is_table(source)) {
-    try_to_keep_small_sources(count);
+    keep_small_sources(count);
     return true;
   }
   if (plan_.first_rows->order) return narrow_first_rows(count) || sources_.end_join() || is_less_work(count);
-  return work_for(sources_, source).all <= expect_join_work(sources_) / kWorthSorting && is_less_work(count);
+  const uint64_t work = work_for(sources_, source).all;
+  if (work > expect_join_work(sources_) / kWorthSorting || !keep_small_sources(work / kRowsPerLookup))
+    return false;
+  // What takes no longer to read than these rows may have told that the joins want few of any source.
+  return sources_.end_join() || (work < expect_join_work(sources_) && is_less_work(count));
 }
 
 // Small sources may tell which of the first rows have a partner. Whom many follow has written more than
@@ -36,12 +44,13 @@ bool FirstRowsReader::saves_work(uint64_t count) {
 bool FirstRowsReader::narrow_first_rows(uint64_t count) {
   const JoinPlan::FirstRows& first = *plan_.first_rows;
   if (first.order->columns.empty()) return false;  // a row that LIMIT does not reach may fail
-  if (!try_to_keep_small_sources(count)) return false;
+  if (!keep_small_sources(count)) return false;
   std::vector<Expr> conditions;
   bool leads_there = false;
   for (const JoinPlan::Link& link : plan_.links) {
-    if (link.to != first.source || !sources_[link.from].is_kept) continue;
-    const auto keys = sources_.work_out_keys(link, batches_of(sources_[link.from].kept_rows()));
+    const JoinSource& from = sources_[link.from];
+    if (link.to != first.source || !from.is_kept || from.passing_rows > most_leading_rows(count)) continue;
+    const auto keys = sources_.work_out_keys(link, batches_of(from.kept_rows()));
     if (!keys || !sources_.have_type_of(link, *keys)) continue;
     conditions.push_back(has_one_of(link.side, *keys, queries_.cancel()));
     leads_there |= leads_to_rows(plan_, link);
@@ -57,19 +66,11 @@ bool FirstRowsReader::narrow_first_rows(uint64_t count) {
   return true;
 }
 
-bool FirstRowsReader::try_to_keep_small_sources(uint64_t count) {
-  try {
-    keep_small_sources(std::min(count, kLittleWork) * kRowsPerLookup);
-    return true;
-  } catch (const SqlError&) {
-    return false;  // the join may end before it comes to that row
-  }
-}
-
 // Those that their conditions make small, and those of which their keys want few rows: one client, then his
 // orders. The smallest comes first, so that it narrows the others. Of what is to be made, each row may ask a
-// subquery.
-void FirstRowsReader::keep_small_sources(uint64_t most_rows) {
+// subquery. No tree may tell that only one client has this name. But where that leaves out most of the first
+// rows, ever more are tried, until it takes less to read all clients.
+bool FirstRowsReader::keep_small_sources(uint64_t count) {
   std::vector<uint64_t> rows(sources_.size(), UINT64_MAX);  // of what is not kept
   for (const JoinPlan::Link& link : plan_.links) {
     const JoinSource& from = sources_[link.from];
@@ -84,16 +85,23 @@ void FirstRowsReader::keep_small_sources(uint64_t most_rows) {
   }
   while (true) {
     const auto fewest = std::ranges::min_element(rows);
-    if (*fewest > most_rows) return;
+    if (*fewest > count * kRowsPerLookup) return true;
     const auto source = static_cast<uint32_t>(fewest - rows.begin());
-    keep_(source);
-    if (sources_.end_join()) return;
+    try {
+      keep_(source);
+    } catch (const SqlError&) {
+      return false;  // the join may end before it comes to that row
+    }
+    if (sources_.end_join() || !sources_[source].is_kept) return true;  // it may be too large
     *fewest = UINT64_MAX;
     for (const JoinPlan::Link& link : plan_.links)
       if (link.from == source && link.to != plan_.first_rows->source && sources_.is_table(link.to) &&
           narrows(sources_, link) && leads_to_rows(plan_, link))
-        if (const auto& keys = sources_.keys_of_kept(link))
-          rows[link.to] = std::min(rows[link.to], sources_.count_partners(link, *keys).value_or(UINT64_MAX));
+        if (const auto& keys = sources_.keys_of_kept(link)) {
+          const auto partners = sources_.count_partners(link, *keys);
+          if (partners && *partners <= most_leading_rows(count))
+            rows[link.to] = std::min(rows[link.to], *partners);
+        }
   }
 }
 
@@ -105,7 +113,9 @@ bool FirstRowsReader::is_less_work(uint64_t count) const {
   uint64_t needed = first.leading ? count : count / partners;
   if (needed > rows / 2) return false;
   // Where others lead to one row in a thousand, as many of the first ones find no partner.
-  needed = std::max(needed, needed / 4 * (passing / std::max<uint64_t>(rows, 1)));
+  const uint64_t wanted =
+      std::min(needed / 4, RowWindow(select_.offset, select_.limit, queries_.context).end());
+  needed = std::max(needed, wanted * (passing / std::max<uint64_t>(rows, 1)));
   const uint64_t work_for_first = work_for(sources_, first.source).one - kRowsPerLookup;
   return needed <= expect_join_work(sources_) /
                        (std::max(first.leading ? partners : 1, kRowsPerLookupOfFew) + work_for_first);

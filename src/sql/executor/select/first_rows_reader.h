@@ -34,8 +34,7 @@ class FirstRowsReader {
 
  private:
   bool narrow_first_rows(uint64_t count);
-  bool try_to_keep_small_sources(uint64_t count);
-  void keep_small_sources(uint64_t most_rows);
+  bool keep_small_sources(uint64_t count);
   bool is_less_work(uint64_t count) const;
   uint64_t partners_of_first_row() const;
   RanOver read_first_rows(uint64_t count, FirstRowsBy way);

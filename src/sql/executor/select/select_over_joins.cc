@@ -97,11 +97,12 @@ class JoinBlock final : public RowStream {
     const bool has_way = join_plan_->first_rows->has_way;
     const uint64_t least = has_way && any_expr(*select_, is_subquery) ? kLeastTurnOverAll : kLeastTurn;
     work_for_all_ = may_repeat ? join_->expect_work(&*sides_) : UINT64_MAX;
-    most_work_ = may_repeat ? std::max({(has_way ? 4 : 1) * work_for_all_, least, enough_work_}) : UINT64_MAX;
+    const uint64_t expected = (has_way ? 4 : 1) * work_for_all_;
+    most_work_ = may_repeat ? std::max({expected, least, enough_work_}) : UINT64_MAX;
     first_count_.reset();
     const auto begin_by = wants_few_entries_ ? FirstRowsBy::AnyWay : FirstRowsBy::ShortWay;
     // A turn over all that ends in vain is the dearest, so already the first one gets far more.
-    const uint64_t most_for_all = std::max(8 * most_work_, (has_way ? 1 : 8) * kLeastTurnOverAll);
+    const uint64_t most_for_all = std::max(8 * expected, (has_way ? 1 : 8) * kLeastTurnOverAll);
     Way first = prefers_all_ ? Way::Long : hand_first_to(sink, begin_by);
     if (first != Way::Done && !searched_.empty()) {
       make_sets();  // they serve whichever way begins now
@@ -125,6 +126,8 @@ class JoinBlock final : public RowStream {
     bool is_promising =
         !first_count_ && std::ranges::count(join_plan_->sources, nullptr, &JoinPlan::Source::table) == 0;
     bool is_in_vain = false;  // so much so that the next try would take as long as to join all
+    // First rows that are sorted out are all read again by each try: one in vain is enough.
+    const bool may_try_again = join_plan_->first_rows->has_way || by == FirstRowsBy::AnyWay;
     const auto run_over_first = [&](uint64_t count, const BatchSink& result) {
       if (is_in_vain) return RanOver::None;
       first_count_ = count / 4;
@@ -136,7 +139,7 @@ class JoinBlock final : public RowStream {
       });
       is_promising = has_result && !wants_extreme;
       is_in_vain = ran_over == RanOver::FirstRows && !has_result && most_work_ < UINT64_MAX &&
-                   work.count() + work.count_pairs() > work_for_all_ / 4;
+                   (!may_try_again || work.count() + work.count_pairs() > work_for_all_ / 4);
       if (is_in_vain) first_count_ = 4 * count;
       return ran_over;
     };
@@ -175,6 +178,7 @@ class JoinBlock final : public RowStream {
     };
     try {
       if (!turn.take([&] { run_over_all(hold); })) {
+        work_for_all_ = std::max(work_for_all_, most_work_);
         most_work_ = turn.most_for_next();
         forget_sides();
         return false;
@@ -325,7 +329,8 @@ class JoinedSubqueryBlock final : public RowStream {
 
   void hand_to(const BatchSink& sink) override {
     auto way = Way::Long;
-    const uint64_t enough = begins_ ? std::min(4 * count_entries(), kWorkToAsk * joined_.runs) : 0;
+    const uint64_t enough =
+        begins_ ? std::min(std::max(4 * count_entries(), 10 * kLeastTurn), kWorkToAsk * joined_.runs) : 0;
     for (uint64_t most_work = std::max(kLeastTurn, enough); way == Way::Long; most_work *= 8) {
       if (begins_ || most_work > kLeastTurn) way = hand_written_to(sink, most_work);
       if (way == Way::Long) way = hand_joined_to(sink, kWorkToAsk * most_work);
