@@ -71,6 +71,8 @@ bool FirstRowsReader::narrow_first_rows(uint64_t count) {
 // subquery. No tree may tell that only one client has this name. But where that leaves out most of the first
 // rows, ever more are tried, until it takes less to read all clients.
 bool FirstRowsReader::keep_small_sources(uint64_t count) {
+  // To look up partners of so many first rows takes several times as long.
+  const uint64_t most_rows = count * kRowsPerLookup / 4;
   std::vector<uint64_t> rows(sources_.size(), UINT64_MAX);  // of what is not kept
   for (const JoinPlan::Link& link : plan_.links) {
     const JoinSource& from = sources_[link.from];
@@ -85,7 +87,7 @@ bool FirstRowsReader::keep_small_sources(uint64_t count) {
   }
   while (true) {
     const auto fewest = std::ranges::min_element(rows);
-    if (*fewest > count * kRowsPerLookup) return true;
+    if (*fewest > most_rows) return true;
     const auto source = static_cast<uint32_t>(fewest - rows.begin());
     try {
       keep_(source);
