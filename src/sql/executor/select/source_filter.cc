@@ -110,7 +110,10 @@ void SourceFilter::test_between(uint32_t source, const BatchProducer& read, cons
       if (is_tested && !batch.rows.empty()) pays = test_rows(batch);
       return batch.rows.empty() || join_rows(batch);
     };
-    if (joins <= tests && !hand_on(few, false)) return false;
+    // One may have a thousand partners.
+    const uint64_t enough = joins <= tests ? joined_rows_ + kRowsPerQuery : 0;
+    for (size_t count = 1; begin < few && joined_rows_ < enough; count *= 2)
+      if (!hand_on(std::min(count, few - begin), false)) return false;
     const bool have_many_partners = joined_rows_ - earlier >= rows * kRowsPerLookup;
     if (have_many_partners && !hand_on(few, true)) return false;
     return hand_on(all.size(), pays);

@@ -163,6 +163,7 @@ class ViewReader {
       SelectStmt& subquery = subquery_of(expr);
       const OuterReferences read = bind_outer_references(inside_, OuterRow(scope_, view_), subquery);
       if (read.has_unknown_name() || !has_same_sources_outside(subquery)) return false;
+      rename_namesakes(subquery);
       name_outer_values(subquery, read.positions());
     }
     return !any_child(expr, [this](Expr& child) { return !name_columns_in_subqueries(child); });
@@ -171,8 +172,7 @@ class ViewReader {
   template <class Node>
   bool has_same_sources_outside(const Node& node) const {
     const auto is_another = [this](const FromItem& item) {
-      return equals_ignore_case(item.qualifier(), item_.qualifier()) ||
-             (item.is_named() && find_source(queries_, item.name) != find_source(inside_, item.name));
+      return item.is_named() && find_source(queries_, item.name) != find_source(inside_, item.name);
     };
     if constexpr (std::is_same_v<Node, SelectStmt>)
       for (size_t source = 0; source <= node.joins.size(); ++source)
@@ -180,6 +180,26 @@ class ViewReader {
     if constexpr (std::is_same_v<Node, SelectQuery>)
       if (!node.ctes.empty()) return false;
     return !any_child(node, [this](const auto& child) { return !has_same_sources_outside(child); });
+  }
+
+  // A source in there may be called like the view outside.
+  template <class Node>
+  void rename_namesakes(Node& node) const {
+    const std::string name = ascii_lower(item_.qualifier()), other = '\0' + name;
+    if constexpr (std::is_same_v<Node, Expr>)
+      if (auto* const column = node.template as<QualifiedColumnExpr>();
+          column != nullptr && equals_ignore_case(column->table, name))
+        column->table = other;
+    if constexpr (std::is_same_v<Node, SelectStmt>) {
+      const auto rename = [&](FromItem& item) {
+        if (equals_ignore_case(item.qualifier(), name)) item.alias = other;
+      };
+      rename(node.from);
+      for (JoinClause& join : node.joins) rename(join.source);
+      for (SelectColumn& column : node.columns)
+        if (!is_wildcard(column)) column.alias = output_name(column);
+    }
+    for_each_child(node, [&](auto& child) { rename_namesakes(child); });
   }
 
   template <class Node>
@@ -275,8 +295,9 @@ bool may_lack_rows(const JoinClause& join) {
          (is_inner(join.join_type) || !join.on_clause || is_safe_condition(*join.on_clause));
 }
 
-// Puts the tables in the place of a source. False: the block would give other rows or meet other errors.
-bool replace_source(JoinedTables tables, size_t source, SelectStmt& block) {
+// Puts the tables in the place of a source, and what is left of the view's WHERE to those of others. False:
+// the block would give other rows or meet other errors.
+bool replace_source(JoinedTables tables, size_t source, SelectStmt& block, std::vector<Expr>& of_views) {
   JoinClause* const join = source > 0 ? &block.joins[source - 1] : nullptr;
   if (join != nullptr && !(is_inner(join->join_type) && !join->source.is_lateral() &&
                            std::ranges::all_of(tables.items, passes_left_rows, &JoinClause::join_type)))
@@ -299,7 +320,7 @@ bool replace_source(JoinedTables tables, size_t source, SelectStmt& block) {
         moves_on && !has_on && later != block.joins.end() &&
         any_expr(join->on_clause, [](const Expr& expr) { return expr.as<ColumnExpr>(); });
     if (has_bare_name || !std::all_of(later, block.joins.end(), lets_decide_later)) return false;
-    add_conditions(std::move(where), block.where_clause);
+    std::ranges::move(where, std::back_inserter(of_views));
   }
   add_conditions(std::move(on), last.on_clause);
   if (has_on && last.on_clause) last.join_type = JoinType::Inner;
@@ -355,13 +376,16 @@ std::optional<SelectStmt> join_tables_of_views(const QueryContext& queries, cons
   if (has_star && !keeps_rows_apart(block)) return std::nullopt;
   std::optional<SelectStmt> joined;
   bool has_changed = false;
+  std::vector<Expr> of_views;         // conditions, in the order of their sources
   std::vector<SelectColumn> columns;  // what the star gives
   for (size_t source = 0; source <= block.joins.size(); ++source) {
     const FromItem& item = from_item(block, source);
     auto view = find_joined_tables(queries, item);
     if (has_star && !append_columns(queries, item, view ? &*view : nullptr, is_alone, columns))
       return std::nullopt;
-    if (!view) continue;
+    // Who joins all rows of a view that asks subqueries has it made first: they tell which others are needed.
+    const bool joins_all = !is_alone && !block.limit;
+    if (!view || (joins_all && std::ranges::any_of(view->conditions, expr_has_subquery))) continue;
     if (!joined) {
       if (!has_clear_names(block, SuppliedRows::of(queries.context)) ||
           (is_alone && view->items.size() > 1 && !means_the_same_when_joined(block, view->columns)))
@@ -370,9 +394,13 @@ std::optional<SelectStmt> join_tables_of_views(const QueryContext& queries, cons
     }
     const size_t added = joined->joins.size() - block.joins.size();  // by the views before this one
     if (joined->joins.size() + view->items.size() <= kMostSources)
-      has_changed |= replace_source(*std::move(view), source + added, *joined);
+      has_changed |= replace_source(*std::move(view), source + added, *joined, of_views);
   }
   if (!has_changed) return std::nullopt;
+  // A row that a view leaves out asks no subquery of the block.
+  if (joined->where_clause && !of_views.empty())
+    of_views.push_back(as_truth_value(*std::exchange(joined->where_clause, std::nullopt)));
+  add_conditions(std::move(of_views), joined->where_clause);
   if (has_star) replace_stars(joined->columns, columns);
   return joined;
 }
