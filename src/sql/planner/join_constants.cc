@@ -48,7 +48,7 @@ bool try_pass_on(JoinDraft& draft, const JoinPlan::Link& link) {
   const JoinPlan::Source& to = draft.plan.sources[link.to];
   const auto* key = link.key.as<InputRefExpr>();
   const uint32_t column = to.first_column + link.column;
-  if (key == nullptr || to.table == nullptr) return false;
+  if (key == nullptr || !to.has_id(column)) return false;
   const uint32_t known = draft.plan.sources[link.from].first_column + key->index;
   const BinaryExpr* const test = find_constant(draft, known);
   if (test == nullptr || draft.known[known].type() != draft.known[column].type() ||
@@ -71,20 +71,6 @@ bool is_led_to_by_one_value(JoinDraft& draft, uint32_t column) {
   });
 }
 
-// By the links that `may_lead`, and by those that lead on from there.
-template <class MayLead>
-void pass_on(JoinDraft& draft, MayLead may_lead) {
-  std::vector<const JoinPlan::Link*> waiting;
-  for (const JoinPlan::Link& link : draft.plan.links) waiting.push_back(&link);
-  while (!waiting.empty()) {
-    const JoinPlan::Link& link = *waiting.back();
-    waiting.pop_back();
-    if (!may_lead(link) || !try_pass_on(draft, link)) continue;
-    for (const JoinPlan::Link& next : draft.plan.links)
-      if (next.from == link.to) waiting.push_back(&next);
-  }
-}
-
 // Whether the conditions of the two sources say the same as a link between them.
 bool tells_nothing(const JoinDraft& draft, const JoinPlan::Link& link) {
   const auto* key = link.key.as<InputRefExpr>();
@@ -95,15 +81,16 @@ bool tells_nothing(const JoinDraft& draft, const JoinPlan::Link& link) {
 
 }  // namespace
 
-void pass_constants_to_ids(JoinDraft& draft) {
-  pass_on(draft, [&](const JoinPlan::Link& link) {
-    const JoinPlan::Source& to = draft.plan.sources[link.to];
-    return to.has_id(to.first_column + link.column);
-  });
-}
-
 void pass_constants_on(JoinDraft& draft) {
-  pass_on(draft, [](const JoinPlan::Link&) { return true; });
+  std::vector<const JoinPlan::Link*> waiting;
+  for (const JoinPlan::Link& link : draft.plan.links) waiting.push_back(&link);
+  while (!waiting.empty()) {
+    const JoinPlan::Link& link = *waiting.back();
+    waiting.pop_back();
+    if (!try_pass_on(draft, link)) continue;
+    for (const JoinPlan::Link& next : draft.plan.links)
+      if (next.from == link.to) waiting.push_back(&next);
+  }
 }
 
 void drop_needless_links(JoinDraft& draft) {

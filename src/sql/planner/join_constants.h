@@ -11,9 +11,6 @@ namespace vorlane {
 //
 //   before  FROM (post p WHERE p.member = 7) JOIN member m ON m.id = p.member
 //   after   FROM (post p WHERE p.member = 7) JOIN (member m WHERE m.id = 7) ON m.id = p.member
-void pass_constants_to_ids(JoinDraft& draft);
-
-// The same to any column of a table. The links stay: they tell which source is worth reading first.
 void pass_constants_on(JoinDraft& draft);
 
 // Drops the links that say no more than the conditions on their two sources. `may_multiply` still needs them.

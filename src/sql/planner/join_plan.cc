@@ -69,10 +69,9 @@ JoinPlan plan_join(const SelectStmt& select, std::vector<JoinItem> items, const 
   else  // A name that means nothing is reported, however few rows the other conditions would leave.
     plan.where = select.where_clause;
   add_links(draft);
-  pass_constants_to_ids(draft);
+  pass_constants_on(draft);
   choose_order(draft);
   drop_needless_links(draft);
-  pass_constants_on(draft);
   plan.result_may_fail = result_may_fail(draft);
   plan.first_rows = find_first_rows(draft);
   choose_columns(draft);

@@ -598,10 +598,6 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT sum(l.id) FROM nodes n, letters l WHERE n.id > 1995 "
        "AND l.id = (SELECT MAX(x.id) FROM letters x WHERE x.node = n.id)",
        "25", 60},
-      // What WHERE says of one side, it says of the other.
-      {"SELECT count(*) FROM items a JOIN items b ON b.client = a.client AND b.day = a.day + 1 "
-       "WHERE a.client = 1",
-       "143", 2100},
       // More than half of the mails, but these are long.
       {"SELECT count(*) FROM mails WHERE id < 1900 AND folder > 0", "1266", 1400},
   };
