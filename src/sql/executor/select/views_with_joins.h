@@ -21,8 +21,8 @@ namespace vorlane {
 // block, or in a subquery there, means what it meant. The columns that only the view's conditions read have
 // names that nobody can write.
 //
-// So it is with a view that asks a subquery about its rows, where the block may want few of them. That moves to
-// the WHERE of the block:
+// So it is with a view that asks a subquery about its rows, where the block may want few of them. That moves
+// to the WHERE of the block:
 //
 //   late       SELECT id, day FROM bill b WHERE NOT EXISTS (SELECT 1 FROM payment p WHERE p.bill = b.id)
 //

@@ -110,12 +110,12 @@ bool SubqueryPlan::knows_short_answer_to(std::span<const Value> values) {
 
 bool SubqueryPlan::find_kept_rows() {
   // For the values of this run it may be another way than for most: nothing equals a NULL. So there is
-  // another try whenever the runs have cost twice as much. Those that read nothing hardly count.
+  // another try whenever the runs have cost an eighth more. Those that read nothing hardly count.
   if (!over_joined_)
     over_joined_ =
         node_ != nullptr ? over_joined_rows(*block_, node_->as<ExistsExpr>() != nullptr) : std::nullopt;
   if (kept_ == nullptr && costs_->total() >= next_try_) {
-    next_try_ = 2 * costs_->total();
+    next_try_ = costs_->total() + costs_->total() / 8;
     kept_ = KeptSource::plan(queries_, *over_joined_ ? **over_joined_ : *block_, node_, *costs_);
   }
   reads_kept_rows_ = kept_ != nullptr && kept_->find_rows();
