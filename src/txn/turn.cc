@@ -17,8 +17,8 @@ Turn::~Turn() {
 }
 
 uint64_t Turn::most_for_next() const noexcept {
-  const uint64_t work = std::max(most_work_, this->work());
-  return work < UINT64_MAX / 2 ? 2 * work : UINT64_MAX;
+  const uint64_t most = std::max(most_work_, work());
+  return most < UINT64_MAX / 2 ? 2 * most : UINT64_MAX;
 }
 
 }  // namespace vorlane

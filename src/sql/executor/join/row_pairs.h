@@ -28,7 +28,7 @@ class RowPairs {
 
   // For each row of a left batch, in their order; `flush` follows the last one.
   bool add(const Batch& left, uint16_t place, std::span<const uint32_t> candidates) {
-    if (step_.drops_partners && !filter_ && !candidates.empty()) return true;
+    if (step_.drops_partners && !filter_ && !candidates.empty()) return true;  // each is a partner
     if (candidates.size() > 1) return add_many(left, place, candidates);
     if (candidates.empty() && !keeps_unmatched_left_rows(step_.type)) return true;
     waiting_.add(place, candidates.empty() ? kNoRow : candidates.front());

@@ -83,7 +83,7 @@ const DecodePlan* BatchReader::plan_short_test(const RowExcerpt& excerpt) {
   return short_test_ ? &short_test_->columns : nullptr;
 }
 
-void BatchReader::keep_shortly_passing(Batch& batch) {
+void BatchReader::keep_passing_short_test(Batch& batch) {
   short_test_->filter->pass(batch, [](Batch&) { return true; });
 }
 

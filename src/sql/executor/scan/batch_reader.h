@@ -31,7 +31,7 @@ class BatchReader {
   // where these are none or all, or where few rows have come.
   const DecodePlan* plan_short_test(const RowExcerpt& excerpt);
   // Leaves out the rows that do not pass these.
-  void keep_shortly_passing(Batch& batch);
+  void keep_passing_short_test(Batch& batch);
 
   // Leaves out the rows that do not pass, and all from the first that fails. Returns that failure.
   std::exception_ptr keep_passing(Batch& batch);

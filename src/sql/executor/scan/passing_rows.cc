@@ -125,7 +125,7 @@ void PassingRows::test() {
   const RowExcerpt* const excerpt = long_rows_.find_excerpt();
   if (const DecodePlan* plan = excerpt != nullptr ? reader_.plan_short_test(*excerpt) : nullptr) {
     decode(*plan);
-    reader_.keep_shortly_passing(batch());
+    reader_.keep_passing_short_test(batch());
   }
   decode(reader_.split()->tested);
   if (batch().rows.empty()) return;

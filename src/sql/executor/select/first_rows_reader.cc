@@ -208,7 +208,9 @@ RanOver FirstRowsReader::sort_out_first_rows(uint64_t count, FirstRowsBy way) {
   std::vector<uint32_t> rows;
   for (uint32_t row = 0; row < all.size(); ++row)
     if (compare_rows(keys, row, keys, last) <= 0) rows.push_back(row);
-  if (way == FirstRowsBy::ShortWay && rows.size() / 2 > count) return RanOver::None;
+  // Where most are equal in this order, it leaves out too few.
+  const bool saves_much = way == FirstRowsBy::AnyWay && rows.size() <= all.size() / 4;
+  if (rows.size() / 2 > count && !saves_much) return RanOver::None;
   sources_.keep_only(first.source, all.take(rows));
   return RanOver::FirstRows;
 }

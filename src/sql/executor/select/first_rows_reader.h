@@ -34,6 +34,7 @@ class FirstRowsReader {
 
  private:
   bool narrow_first_rows(uint64_t count);
+  // Reads those that may tell which of so many first rows have partners. False: one of them has failed.
   bool keep_small_sources(uint64_t count);
   bool is_less_work(uint64_t count) const;
   uint64_t partners_of_first_row() const;

@@ -161,6 +161,7 @@ class ViewReader {
   bool name_columns_in_subqueries(Expr& expr) {
     if (is_subquery(expr)) {
       SelectStmt& subquery = subquery_of(expr);
+      if (any_expr(subquery, is_subquery)) return false;  // it might run before there is a row
       const OuterReferences read = bind_outer_references(inside_, OuterRow(scope_, view_), subquery);
       if (read.has_unknown_name() || !has_same_sources_outside(subquery)) return false;
       rename_namesakes(subquery);
@@ -295,6 +296,26 @@ bool may_lack_rows(const JoinClause& join) {
          (is_inner(join.join_type) || !join.on_clause || is_safe_condition(*join.on_clause));
 }
 
+// Whether the subqueries of a view may wait until its rows have met the rest of the block. Who joins all of
+// them has the view made first, since they tell which other rows are needed. So has a block of which anything
+// may fail: it would do so for rows that the view leaves out.
+bool may_ask_later(const QueryContext& queries, const SelectStmt& block) {
+  const auto is_safe = [](const std::optional<Expr>& condition) {
+    return !condition || std::ranges::all_of(split_conjuncts(*condition), [](const Expr* part) {
+      return expr_has_subquery(*part) || is_safe_condition(*part);
+    });
+  };
+  if (!is_safe(block.where_clause) || !std::ranges::all_of(block.joins, is_safe, &JoinClause::on_clause))
+    return false;
+  const auto is_read_as_tables = [&](const FromItem& item, JoinType type) {
+    return find_stored_source(queries, item) || (is_inner(type) && find_joined_tables(queries, item));
+  };
+  return block.joins.empty() || (block.limit && is_read_as_tables(block.from, JoinType::Inner) &&
+                                 std::ranges::all_of(block.joins, [&](const JoinClause& join) {
+                                   return is_read_as_tables(join.source, join.join_type);
+                                 }));
+}
+
 // Puts the tables in the place of a source, and what is left of the view's WHERE to those of others. False:
 // the block would give other rows or meet other errors.
 bool replace_source(JoinedTables tables, size_t source, SelectStmt& block, std::vector<Expr>& of_views) {
@@ -383,9 +404,8 @@ std::optional<SelectStmt> join_tables_of_views(const QueryContext& queries, cons
     auto view = find_joined_tables(queries, item);
     if (has_star && !append_columns(queries, item, view ? &*view : nullptr, is_alone, columns))
       return std::nullopt;
-    // Who joins all rows of a view that asks subqueries has it made first: they tell which others are needed.
-    const bool joins_all = !is_alone && !block.limit;
-    if (!view || (joins_all && std::ranges::any_of(view->conditions, expr_has_subquery))) continue;
+    if (!view || (std::ranges::any_of(view->conditions, expr_has_subquery) && !may_ask_later(queries, block)))
+      continue;
     if (!joined) {
       if (!has_clear_names(block, SuppliedRows::of(queries.context)) ||
           (is_alone && view->items.size() > 1 && !means_the_same_when_joined(block, view->columns)))
