@@ -38,7 +38,9 @@ ExecutionResult execute(const Session& session, Txn& txn, Catalog& catalog, cons
   };
   txn.limits.budget = request.budget;
   const EndBudget end{txn.limits};
-  const StatementContext context = session.make_context(txn, request.parameters);
+  std::atomic<bool> has_passed_failure = false;
+  StatementContext context = session.make_context(txn, request.parameters);
+  context.has_passed_failure = &has_passed_failure;
   session.kept_results.advance_to(txn.generation());
   const auto program = request.plan != nullptr ? request.plan->find(request.statement, catalog) : nullptr;
   if (program == nullptr) return execute_statement(txn, catalog, request.statement, context);

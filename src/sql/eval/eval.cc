@@ -170,6 +170,7 @@ class Evaluator {
       }
     }
     if (failure && !expr.is_attempt) std::rethrow_exception(failure);
+    if (failure) context_.statement.note_passed_failure();
     return Value::boolean(true);
   }
 

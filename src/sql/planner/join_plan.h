@@ -146,6 +146,8 @@ struct JoinPlan {
   std::vector<SourceColumn> columns;
   ColumnScope scope;
   std::optional<Expr> where;
+  // Whether the joined rows meet all of that, unless a part of it has failed for one before.
+  bool has_tried_where = false;
   bool where_may_fail = false;  // the WHERE as it was written, for some row
   bool rest_may_fail = false;   // what it says beside subqueries
   // The same of the select list, where ORDER BY names what that makes: then it is worked out for all rows.

@@ -154,8 +154,9 @@ Expr as_part(std::span<const Expr* const> conjuncts, size_t i) {
 
 // An inner join that asks what may fail does so behind all joins, as WHERE does: then it fails for the same
 // rows in whichever order these are joined. Leaves attempts in the place of such conditions, and adds them as
-// they are written to `rest`.
-void take_failures(JoinDraft& draft, std::vector<Expr>& rest) {
+// they are written to `rest`. Gives how many attempts there are.
+size_t take_failures(JoinDraft& draft, std::vector<Expr>& rest) {
+  size_t tried = 0;
   for (uint32_t join = 1; join < draft.count(); ++join) {
     std::vector<JoinCondition>& on = draft.plan.sources[join].on;
     if (on.empty() || !is_inner(draft.type_of(join)) || !draft.passes_down(draft.count() - 1, join)) continue;
@@ -169,17 +170,21 @@ void take_failures(JoinDraft& draft, std::vector<Expr>& rest) {
                             !any_expr(on[i].expr, varies_by_call);
       if (may_wait) {
         rest.push_back(as_part(conjuncts, i));
-        std::ranges::move(find_early_parts(draft, {on[i]}), std::back_inserter(kept));
+        std::vector<JoinCondition> parts = find_early_parts(draft, {on[i]});
+        tried += std::ranges::count(parts, true, &JoinCondition::is_attempt);
+        std::ranges::move(parts, std::back_inserter(kept));
       } else {
         kept.push_back(std::move(on[i]));
       }
     }
     on = std::move(kept);
   }
+  return tried;
 }
 
-// What has to wait until all is joined stays in the WHERE of the plan, behind `rest`.
-void move_where(JoinDraft& draft, std::vector<JoinCondition> where, std::vector<Expr> rest) {
+// What has to wait until all is joined stays in the WHERE of the plan, behind `rest`. So many parts of it are
+// tried before.
+void move_where(JoinDraft& draft, std::vector<JoinCondition> where, std::vector<Expr> rest, size_t tried) {
   draft.plan.where_may_fail = draft.plan.rest_may_fail = !rest.empty();
   const std::vector<const Expr*> conjuncts =
       where.empty() ? std::vector<const Expr*>() : split_conjuncts(*draft.select.where_clause);
@@ -193,6 +198,7 @@ void move_where(JoinDraft& draft, std::vector<JoinCondition> where, std::vector<
     else
       rest.push_back(as_part(conjuncts, i));
   }
+  draft.plan.has_tried_where = tried == rest.size();
   if (!has_moved)
     draft.plan.where = draft.select.where_clause;
   else if (!rest.empty())
@@ -227,16 +233,19 @@ void move_conditions(JoinDraft& draft, std::vector<JoinCondition> where) {
   simplify_outer_joins(draft, where);
   simplify_outer_joins(draft, early_parts);
   std::vector<Expr> rest;
-  take_failures(draft, rest);
+  size_t tried = take_failures(draft, rest);
   for (uint32_t join = 1; join < draft.count(); ++join) {
     std::vector<JoinCondition>& on = draft.plan.sources[join].on;
     for (JoinCondition& part : find_early_parts(draft, on)) move_on(draft, part, join);
     for (JoinCondition& condition : std::exchange(on, {}))
       if (!condition.is_safe || !move_on(draft, condition, join)) on.push_back(std::move(condition));
   }
-  for (JoinCondition& part : early_parts) move_down(draft, part, draft.count() - 1);
+  for (JoinCondition& part : early_parts) {
+    const bool is_attempt = part.is_attempt;
+    tried += move_down(draft, part, draft.count() - 1) && is_attempt;
+  }
   find_missing_partners(draft, where);
-  move_where(draft, std::move(where), std::move(rest));
+  move_where(draft, std::move(where), std::move(rest), tried);
 }
 
 bool move_down(JoinDraft& draft, JoinCondition& condition, uint32_t join) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <span>
 
@@ -24,6 +25,16 @@ struct StatementContext {
   const TriggerRows* trigger_rows = nullptr;  // OLD and NEW while a row trigger's body runs
   const CancelFlag* cancel = nullptr;         // may be null
   DatabaseCore* database = nullptr;           // for what it keeps to be fast; null outside a session
+  // Whether a condition that is tried early has let a row pass for which it fails (AllOfExpr). Null: nobody
+  // asks.
+  std::atomic<bool>* has_passed_failure = nullptr;
+
+  bool passed_failure() const noexcept {
+    return has_passed_failure == nullptr || has_passed_failure->load(std::memory_order_relaxed);
+  }
+  void note_passed_failure() const noexcept {
+    if (has_passed_failure != nullptr) has_passed_failure->store(true, std::memory_order_relaxed);
+  }
 };
 
 }  // namespace vorlane

@@ -469,7 +469,7 @@ class Case final : public BatchExpr {
 class AllOf final : public BatchExpr {
  public:
   AllOf(const AllOfExpr& expr, const RowEvaluator& evaluate)
-      : is_attempt_(expr.is_attempt), may_give_up_(expr.may_give_up) {
+      : context_(evaluate.context), is_attempt_(expr.is_attempt), may_give_up_(expr.may_give_up) {
     for (const Expr& condition : expr.conditions) conditions_.push_back(make_batch_expr(condition, evaluate));
   }
 
@@ -520,6 +520,7 @@ class AllOf final : public BatchExpr {
       failure_ = std::current_exception();
       failed_.push_back(place);
       ++failures_;
+      if (is_attempt_) context_.note_passed_failure();
       return true;
     }
   }
@@ -534,6 +535,7 @@ class AllOf final : public BatchExpr {
     return pieces_.join(places);
   }
 
+  const StatementContext& context_;
   const bool is_attempt_, may_give_up_;
   std::vector<Node> conditions_;
   uint64_t tried_ = 0, failures_ = 0;

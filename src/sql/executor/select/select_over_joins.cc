@@ -219,7 +219,16 @@ class JoinBlock final : public RowStream {
   }
 
   void join_all(const BatchSink& sink) {
-    block_->run([this](const BatchSink& rows) { join_->run(rows, &*sides_, find_filter()); }, sink);
+    block_->run([this](const BatchSink& rows) { join_->run(trust(rows), &*sides_, find_filter()); }, sink);
+  }
+
+  // A sink for the joined rows that spares them the rest of WHERE as long as this has failed for none.
+  BatchSink trust(const BatchSink& rows) {
+    if (!join_plan_->has_tried_where || block_->has_subqueries()) return rows;
+    return [this, &rows](Batch& batch) {
+      block_->trust_rows(!queries_.context.passed_failure());
+      return rows(batch);
+    };
   }
 
   void make_sets() {

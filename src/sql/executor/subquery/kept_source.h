@@ -43,6 +43,8 @@ class KeptSource {
   // Chooses the rows for the present parameters. When the runs have cost as much as reading will, the source
   // is read first. False: the run is better off without.
   bool find_rows();
+  // How many these are.
+  uint64_t count_rows() const noexcept { return matching_->rows.size(); }
   const std::vector<SourceColumn>& hand_to(const BatchSink& sink) { return query_.hand_to(sink); }
 
   // For who runs the block himself once the source is hashed: the numbers of the rows that are chosen, but

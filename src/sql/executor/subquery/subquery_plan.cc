@@ -90,8 +90,7 @@ void SubqueryPlan::set_values(std::span<const Value> values) {
   // To sort all joined rows may take long, so the runs are first spared their search, where that can be.
   if (*answers_ != nullptr && (*answers_)->are_sorted() && find_kept_rows()) return;
   // Where one answer is not sure, others may not be either, and each of these runs might read a whole table.
-  // Runs over kept rows are not among the costs, and each takes about as long as a search.
-  const uint64_t cost = costs_->total() + kRowsPerSearch * kept_runs_;
+  const uint64_t cost = costs_->total() + cost_of_kept_runs_;
   if (*answers_ != nullptr && ((*answers_)->are_made() || !(*answers_)->prepare(cost))) *answers_ = nullptr;
   reads_kept_rows_ = false;
   if (*answers_ == nullptr || (!knows_answer_to(values) && (*answers_)->are_far())) find_kept_rows();
@@ -119,7 +118,7 @@ bool SubqueryPlan::find_kept_rows() {
     kept_ = KeptSource::plan(queries_, *over_joined_ ? **over_joined_ : *block_, node_, *costs_);
   }
   reads_kept_rows_ = kept_ != nullptr && kept_->find_rows();
-  if (reads_kept_rows_) ++kept_runs_;
+  if (reads_kept_rows_) cost_of_kept_runs_ += kRowsPerSearch + kept_->count_rows();
   return reads_kept_rows_;
 }
 

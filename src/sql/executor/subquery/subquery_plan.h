@@ -86,7 +86,7 @@ class SubqueryPlan {
   std::unique_ptr<KeptSource> kept_;                      // null: each run reads the source itself
   uint64_t next_try_ = 0;                                 // to keep it, when the runs have cost so much
   bool reads_kept_rows_ = false;                          // the next run does,
-  uint64_t kept_runs_ = 0;                                // and how many have until now
+  uint64_t cost_of_kept_runs_ = 0;                        // and what those take that have, beside `costs_`
 
   struct Grouping;
   std::optional<std::unique_ptr<Grouping>> grouping_;  // null: runs cannot be grouped
