@@ -205,7 +205,7 @@ class JoinBlock final : public RowStream {
   RanOver join_first(uint64_t count, FirstRowsBy by, const BatchSink& sink) {
     auto ran_over = RanOver::None;
     const BatchProducer produce = [&](const BatchSink& rows) {
-      ran_over = join_->run_over_first_rows(count, by, rows, &*sides_, find_filter());
+      ran_over = join_->run_over_first_rows(count, by, trust(rows), &*sides_, find_filter());
     };
     block_->run(produce, sink);
     return ran_over;
