@@ -39,8 +39,8 @@ ExecutionResult Program::run_with_parts(Txn& txn, Catalog& catalog, const Statem
   const KeptPart* const known_part = parts.newest();
   ExecutionResult result = execute_statement(txn, catalog, statement_, context, &plan_, &parts);
   if (parts.had_large_one()) had_large_part_ = true;
-  // What holds a row that a later test has to refuse is none of the rows that are certain.
-  if (parts.newest() != known_part && !context.passed_failure())
+  // A part may hold a row for which a condition has failed. Another run would not know.
+  if (parts.newest() != known_part && !context.may_have_passed_failure())
     kept.keep(parts_, generation, std::make_shared<const KeptParts>(parts), parts.bytes());
   return result;
 }

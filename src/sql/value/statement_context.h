@@ -29,7 +29,7 @@ struct StatementContext {
   // asks.
   std::atomic<bool>* has_passed_failure = nullptr;
 
-  bool passed_failure() const noexcept {
+  bool may_have_passed_failure() const noexcept {
     return has_passed_failure == nullptr || has_passed_failure->load(std::memory_order_relaxed);
   }
   void note_passed_failure() const noexcept {

@@ -39,7 +39,7 @@ class SelectBlock {
   // Whether any row came to a group in the last run.
   bool has_grouped_rows() const noexcept;
 
-  // Whether the rows of the next run meet WHERE anyway.
+  // Whether the next rows meet WHERE anyway.
   void trust_rows(bool meet_where) noexcept { rows_meet_where_ = meet_where; }
 
   // These make the result of the rows that `produce` gives, and hand it to the sink as a BatchProducer does:

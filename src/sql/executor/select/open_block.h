@@ -41,7 +41,7 @@ class OpenBlock {
 
   // Leaves out rows before they are joined. The condition is made of parts of WHERE, and outlives this.
   void leave_out_early(const Expr& condition, Batch& batch);
-  // Whether the rows of the next run meet all of WHERE anyway.
+  // Whether the next rows meet all of WHERE anyway.
   void trust_rows(bool meet_where) noexcept { block_.trust_rows(meet_where); }
 
   // These make the result as those of a SelectBlock do: of the rows of the source,

@@ -226,7 +226,7 @@ class JoinBlock final : public RowStream {
   BatchSink trust(const BatchSink& rows) {
     if (!join_plan_->has_tried_where || block_->has_subqueries()) return rows;
     return [this, &rows](Batch& batch) {
-      block_->trust_rows(!queries_.context.passed_failure());
+      block_->trust_rows(!queries_.context.may_have_passed_failure());
       return rows(batch);
     };
   }
@@ -329,19 +329,23 @@ class JoinBlock final : public RowStream {
 // for a row to which the block does not come. So where anything fails, the written one tells.
 class JoinedSubqueryBlock final : public RowStream {
  public:
-  // `begins`: the written form may come to few pairs.
+  // `begins_written`: that form may come to few pairs.
   JoinedSubqueryBlock(const QueryContext& queries, const SelectStmt& written, const JoinedSubquery& joined,
-                      std::shared_ptr<const JoinPlan> plan, bool begins)
-      : queries_(queries), begins_(begins), written_(queries, written, {}, std::move(plan)), joined_(joined) {
+                      std::shared_ptr<const JoinPlan> plan, bool begins_written)
+      : queries_(queries),
+        begins_written_(begins_written),
+        written_(queries, written, {}, std::move(plan)),
+        joined_(joined) {
     columns = written_.columns;
   }
 
   void hand_to(const BatchSink& sink) override {
     auto way = Way::Long;
-    const uint64_t enough =
-        begins_ ? std::min(std::max(4 * count_entries(), 10 * kLeastTurn), kWorkToAsk * joined_.runs) : 0;
+    const uint64_t enough = begins_written_ ? std::min(std::max(4 * count_entries(), kLeastForFewPairs),
+                                                       kWorkToAsk * joined_.runs)
+                                            : 0;
     for (uint64_t most_work = std::max(kLeastTurn, enough); way == Way::Long; most_work *= 8) {
-      if (begins_ || most_work > kLeastTurn) way = hand_written_to(sink, most_work);
+      if (begins_written_ || most_work > kLeastTurn) way = hand_written_to(sink, most_work);
       if (way == Way::Long) way = hand_joined_to(sink, kWorkToAsk * most_work);
     }
     if (way == Way::Failed) written_.hand_to(sink);
@@ -359,6 +363,7 @@ class JoinedSubqueryBlock final : public RowStream {
 
  private:
   static constexpr uint64_t kLeastTurn = unless_eager(2'000, 16);
+  static constexpr uint64_t kLeastForFewPairs = 10 * kLeastTurn;  // half a millisecond
   static constexpr uint64_t kWorkToAsk = kRowsPerSearch;
 
   // Unless it is done, no row has been handed on.
@@ -397,7 +402,7 @@ class JoinedSubqueryBlock final : public RowStream {
   bool reopen_sources() override { return written_.reopen(); }
 
   const QueryContext& queries_;
-  const bool begins_;
+  const bool begins_written_;
   JoinBlock written_;
   const JoinedSubquery& joined_;
   WantedOutput wanted_;
@@ -441,14 +446,15 @@ StreamPtr open_with_subqueries(const QueryContext& queries, SelectStmt& written,
   std::optional<JoinedSubquery> joined;
   if (searched.empty() && queries.txn.limits.budget == nullptr)
     joined = join_subquery(queries, written, plan);
-  bool begins = plan != nullptr && !plan->links.empty();
+  bool begins_written = plan != nullptr && !plan->links.empty();
   if (add_compared_keys(queries, written)) {
     plan = nullptr;
-    begins |= written.limit.has_value();  // the page may need few of all that belongs together
+    begins_written |= written.limit.has_value();  // the page may need few of all that belongs together
   }
   if (!joined) return std::make_unique<JoinBlock>(queries, written, std::move(searched), std::move(plan));
   const auto kept = std::make_shared<const JoinedSubquery>(*std::move(joined));
-  auto stream = std::make_unique<JoinedSubqueryBlock>(queries, written, *kept, std::move(plan), begins);
+  auto stream =
+      std::make_unique<JoinedSubqueryBlock>(queries, written, *kept, std::move(plan), begins_written);
   stream->keep_alive(kept, Lasts::Always);
   return stream;
 }

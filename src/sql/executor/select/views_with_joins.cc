@@ -3,15 +3,14 @@
 #include <algorithm>
 #include <iterator>
 #include <string>
-#include <type_traits>
 #include <utility>
 #include <vector>
 
 #include "base/ascii.h"
+#include "sql/executor/select/moved_subquery.h"
 #include "sql/executor/select/plain_filter.h"
 #include "sql/executor/select/source_name.h"
 #include "sql/executor/select/view.h"
-#include "sql/executor/subquery/outer_references.h"
 #include "sql/executor/subquery/run_subquery.h"
 #include "sql/planner/column_condition.h"
 #include "sql/planner/fold_constants.h"
@@ -149,69 +148,21 @@ class ViewReader {
       auto condition = with_positions(*part, scope_, inside_.context);
       if (!condition || any_expr(*condition, varies_by_call) || !(may_fail || never_fails(*condition)))
         return false;
-      if (!name_columns_in_subqueries(*condition)) return false;
+      if (!move_subqueries(*condition)) return false;
       replace_columns(*condition, [&](const InputRefExpr& column) { return column_at(column.index); });
       conditions.push_back(*std::move(condition));
     }
     return true;
   }
 
-  // Puts the names that the columns have around the view where its subqueries read them. False: there these
-  // would read something else.
-  bool name_columns_in_subqueries(Expr& expr) {
-    if (is_subquery(expr)) {
-      SelectStmt& subquery = subquery_of(expr);
-      if (any_expr(subquery, is_subquery)) return false;  // it might run before there is a row
-      const OuterReferences read = bind_outer_references(inside_, OuterRow(scope_, view_), subquery);
-      if (read.has_unknown_name() || !has_same_sources_outside(subquery)) return false;
-      rename_namesakes(subquery);
-      name_outer_values(subquery, read.positions());
-    }
-    return !any_child(expr, [this](Expr& child) { return !name_columns_in_subqueries(child); });
-  }
-
-  template <class Node>
-  bool has_same_sources_outside(const Node& node) const {
-    const auto is_another = [this](const FromItem& item) {
-      return item.is_named() && find_source(queries_, item.name) != find_source(inside_, item.name);
-    };
-    if constexpr (std::is_same_v<Node, SelectStmt>)
-      for (size_t source = 0; source <= node.joins.size(); ++source)
-        if (is_another(from_item(node, source))) return false;
-    if constexpr (std::is_same_v<Node, SelectQuery>)
-      if (!node.ctes.empty()) return false;
-    return !any_child(node, [this](const auto& child) { return !has_same_sources_outside(child); });
-  }
-
-  // A source in there may be called like the view outside.
-  template <class Node>
-  void rename_namesakes(Node& node) const {
-    const std::string name = ascii_lower(item_.qualifier()), other = '\0' + name;
-    if constexpr (std::is_same_v<Node, Expr>)
-      if (auto* const column = node.template as<QualifiedColumnExpr>();
-          column != nullptr && equals_ignore_case(column->table, name))
-        column->table = other;
-    if constexpr (std::is_same_v<Node, SelectStmt>) {
-      const auto rename = [&](FromItem& item) {
-        if (equals_ignore_case(item.qualifier(), name)) item.alias = other;
-      };
-      rename(node.from);
-      for (JoinClause& join : node.joins) rename(join.source);
-      for (SelectColumn& column : node.columns)
-        if (!is_wildcard(column)) column.alias = output_name(column);
-    }
-    for_each_child(node, [&](auto& child) { rename_namesakes(child); });
-  }
-
-  template <class Node>
-  void name_outer_values(Node& node, std::span<const uint32_t> positions) {
-    if constexpr (std::is_same_v<Node, Expr>)
-      if (const size_t known = inside_.context.parameters.size();
-          is_outer_value(node) && node.template as<ParameterExpr>()->number > known) {
-        node = column_at(positions[node.template as<ParameterExpr>()->number - known - 1]);
-        return;
-      }
-    for_each_child(node, [&](auto& child) { name_outer_values(child, positions); });
+  // Lets the subqueries of a condition stand in the block around. False: there they would read something
+  // else.
+  bool move_subqueries(Expr& expr) {
+    const auto name_column = [this](uint32_t position) { return column_at(position); };
+    if (is_subquery(expr) && !move_out_of_view(subquery_of(expr), OuterRow(scope_, view_), inside_, queries_,
+                                               item_.qualifier(), name_column))
+      return false;
+    return !any_child(expr, [this](Expr& child) { return !move_subqueries(child); });
   }
 
   // This statement can tell what constants give, as CURRENT_DATE - 30, and the next one asks anew.
