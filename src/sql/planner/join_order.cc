@@ -231,32 +231,46 @@ class SourceCounts {
         tie.keys.push_back(found.right[key.right]);
         tie.of_other.push_back(counted_from(plan_.sources[other].first_column, found.left[key.left]));
       }
-      tie.share += count_share(source, tie.keys, other, tie.of_other);
+      tie.share += share_by_look_up(source, tie.keys, other, tie.of_other);
     }
-    limit_by_ids(source, other, tie);
   }
 
   // By an id, each row of the other side has one partner at most. A sample may lack the one that most have.
-  void limit_by_ids(uint32_t source, uint32_t other, Tie& tie) const {
-    for (const JoinCondition* condition : tie.conditions)
-      for (const uint32_t side : {source, other}) {
-        if (!names_id(condition->expr, plan_.sources[side])) continue;
-        const double share = 1 / std::max(count(side), 1.0);
-        tie.share = count(side) > kLeastSample ? share : std::min(tie.share, share);
-      }
+  double share_by_look_up(uint32_t source, std::span<const Expr> keys, uint32_t other,
+                          std::span<const Expr> of_other) {
+    double most = 1;
+    for (const auto& [side, its_keys] : {std::pair(source, keys), std::pair(other, of_other)})
+      if (std::ranges::any_of(its_keys, [&](const Expr& key) { return is_id(key, side); }))
+        most = std::min(most, 1 / std::max(count(side), 1.0));
+    return most < 1.0 / kLeastSample ? most : std::min(most, count_share(source, keys, other, of_other));
   }
 
-  // What is not read yet is taken to have each client as often as the other source does.
+  bool is_id(const Expr& key, uint32_t side) const {
+    const JoinPlan::Source& source = plan_.sources[side];
+    const auto* column = key.as<InputRefExpr>();
+    return column != nullptr && source.has_id(source.first_column + column->index);
+  }
+
+  // What is not read yet is taken to have each client as often as the other source does. Only a constant, as
+  // in a part of an OR that says nothing of this source, is there in any row.
   double count_share(uint32_t source, std::span<const Expr> keys, uint32_t other,
                      std::span<const Expr> of_other) {
     const bool is_kept = rows_[source].kept != nullptr, is_other_kept = rows_[other].kept != nullptr;
     if (!is_kept && !is_other_kept) return 1;
     try {
-      return share_of_equals(is_kept ? sample(source, keys, source) : sample(other, of_other, source),
-                             is_other_kept ? sample(other, of_other, other) : sample(source, keys, other));
+      return share_of_equals(
+          is_kept ? sample(source, keys, source) : sample(other, guess_keys(keys, of_other), source),
+          is_other_kept ? sample(other, of_other, other) : sample(source, guess_keys(of_other, keys), other));
     } catch (const SqlError&) {  // a computed key fails for some row
       return kShareOfRange;
     }
+  }
+
+  static std::vector<Expr> guess_keys(std::span<const Expr> unread, std::span<const Expr> read) {
+    std::vector<Expr> keys(read.begin(), read.end());
+    for (size_t i = 0; i < keys.size(); ++i)
+      if (unread[i].as<LiteralExpr>()) keys[i] = unread[i];
+    return keys;
   }
 
   const RowSample& sample(uint32_t source, std::span<const Expr> keys, uint32_t seed) {

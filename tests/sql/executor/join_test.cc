@@ -305,6 +305,8 @@ TEST_F(Join, LetsNoColumnOfFewValuesMultiplyRows) {
         "JOIN vote v ON v.member = m.id AND v.task = t.no",
         "m.id FROM member m, task t, vote v WHERE v.member = m.id AND t.no = v.task AND t.team = m.team "
         "AND m.id < 30 OR v.member = m.id AND t.no = v.task AND t.team = m.team AND t.no = 3",
+        "m.id, n.id FROM member m, member n, vote v WHERE m.id IN (v.member, v.task) "
+        "AND n.id IN (v.task, v.member) AND (n.team = 3 OR m.id = n.id) AND v.id < 20",
         "count(*) FROM member m, vote v, task t "
         "WHERE CAST(v.member AS TEXT) = CAST(m.id AS TEXT) AND m.id < 10 AND v.member > 8"}) {
     const SelectStmt select = parse(std::string("SELECT ") + query);
