@@ -73,19 +73,19 @@ std::optional<EqualSides> find_equal_sides(const Expr& condition) {
   return EqualSides{*differ->left, *differ->right};
 }
 
-Expr with_equalities(Expr condition) {
+Expr with_equalities(Expr condition, const std::function<bool(const Expr&)>& is_never_null) {
   check_stack();
   if (auto* const joined = condition.as<BinaryExpr>()) {
     if (joined->op != BinOp::And && joined->op != BinOp::Or) return condition;
-    joined->left = make_box<Expr>(with_equalities(std::move(*joined->left)));
-    joined->right = make_box<Expr>(with_equalities(std::move(*joined->right)));
+    joined->left = make_box<Expr>(with_equalities(std::move(*joined->left), is_never_null));
+    joined->right = make_box<Expr>(with_equalities(std::move(*joined->right), is_never_null));
   } else if (const auto* list = condition.as<InListExpr>()) {
     if (!list->negated && list->list.size() <= kMostMembers && std::ranges::any_of(list->list, reads_row))
       return equals_one_of(*list);
   } else if (const auto sides = find_equal_sides(condition)) {
     const auto& [left, right, counts_null] = *sides;
     Expr equal = binary(left, BinOp::Eq, right);
-    if (!counts_null) return equal;
+    if (!counts_null || is_never_null(left) || is_never_null(right)) return equal;
     return binary(std::move(equal), BinOp::Or,
                   binary(IsNullExpr{boxed(left)}, BinOp::And, IsNullExpr{boxed(right)}));
   }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <vector>
 
@@ -30,8 +31,10 @@ std::optional<EqualSides> find_equal_sides(const Expr& condition);
 //   a.x IS NOT DISTINCT FROM b.x    a.x = b.x OR a.x IS NULL AND b.x IS NULL
 //   NOT a.x <> b.x                  a.x = b.x
 //
-// A list of constants stays: to that, keys and indexes lead. It evaluates more than the condition, so that
-// must never fail, or nobody may hear of it.
-Expr with_equalities(Expr condition);
+// The second is an `=` alone where one of the two is never NULL. A list of constants stays: to that, keys and
+// indexes lead. It evaluates more than the condition, so that must never fail, or nobody may hear of it.
+Expr with_equalities(
+    Expr condition,
+    const std::function<bool(const Expr&)>& is_never_null = [](const Expr&) { return false; });
 
 }  // namespace vorlane

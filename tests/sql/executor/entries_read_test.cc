@@ -156,6 +156,8 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT id FROM nodes n WHERE EXISTS (SELECT 1 FROM edges WHERE dst = n.id) ORDER BY id LIMIT 2",
        "1 2", 2300},
       {"SELECT b.id FROM nodes a JOIN nodes b ON b.id = a.id + 1 WHERE a.id = 5", "6", 2},
+      {"SELECT n.id FROM marks m JOIN nodes n ON n.id IS NOT DISTINCT FROM m.node WHERE m.id = 30", "1317",
+       2},
       {"SELECT e.src FROM edges e LEFT JOIN nodes n ON n.id = e.dst WHERE n.id IN (7, 8)", "1 2", 8},
       // All are joined with the same row, whatever that has there.
       {"SELECT o.id FROM notes o JOIN nodes n ON n.id = o.author WHERE o.author = 1 ORDER BY n.body, o.id "
