@@ -443,6 +443,8 @@ TEST_F(Join, MakesFewPairsForAPage) {
       {"SELECT b.id, i.id FROM bill b JOIN item i ON i.shop = b.shop WHERE b.shop = 7 ORDER BY i.shop LIMIT "
        "5",
        "1 1", 5'000},
+      {"SELECT b.id, i.id FROM bill b JOIN item i ON i.shop = b.shop ORDER BY b.shop LIMIT 5", "1 1",
+       5'000'000},
       // One partner is as good as all.
       {"SELECT DISTINCT b.id, b.shop FROM bill b LEFT JOIN item i ON i.shop = b.shop", "1 7", 0},
   };
