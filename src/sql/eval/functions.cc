@@ -245,19 +245,27 @@ const ScalarFunction* find_scalar_function(const FunctionCall& call) {
   return found;
 }
 
+bool evaluates_its_arguments(const ScalarFunction& function) noexcept {
+  return std::holds_alternative<Unevaluated>(function.function);
+}
+
 Value call_scalar_function(const FunctionCall& call, const EvalContext& context) {
   const ScalarFunction* function = call.function != nullptr ? call.function : find_scalar_function(call);
   const auto* unevaluated = function != nullptr ? std::get_if<Unevaluated>(&function->function) : nullptr;
   if (unevaluated != nullptr) return (*unevaluated)(call, context);
   const ArgumentValues values(call.args, context);
-  const std::span<const Value> arguments = values.all();
-  if (function == nullptr) refuse_scalar_call(call.name, arguments.size());
-  if (gives_null(function->null_rule, arguments)) return Value();
-  if (const auto* plain = std::get_if<Plain>(&function->function))
+  if (function == nullptr) refuse_scalar_call(call.name, values.all().size());
+  return call_with_values(*function, call, values.all(), context);
+}
+
+Value call_with_values(const ScalarFunction& function, const FunctionCall& call,
+                       std::span<const Value> arguments, const EvalContext& context) {
+  if (gives_null(function.null_rule, arguments)) return Value();
+  if (const auto* plain = std::get_if<Plain>(&function.function))
     return (*plain)(arguments, context.statement);
-  if (const auto* choice = std::get_if<Choice>(&function->function))
+  if (const auto* choice = std::get_if<Choice>(&function.function))
     return (*choice)(arguments, argument_collation(call.args, context.scope));
-  return std::get<Cancellable>(function->function)(arguments, context.statement.cancel);
+  return std::get<Cancellable>(function.function)(arguments, context.statement.cancel);
 }
 
 }  // namespace vorlane

@@ -6,6 +6,7 @@
 
 #include "sql/eval/columns_read.h"
 #include "sql/eval/comparison.h"
+#include "sql/eval/functions.h"
 #include "sql/eval/like.h"
 #include "sql/eval/loops/operator_loops.h"
 #include "sql/eval/membership.h"
@@ -567,6 +568,42 @@ class Coalesce final : public BatchExpr {
   Pieces pieces_;
 };
 
+// A function that gets the values of its arguments.
+class Call final : public BatchExpr {
+ public:
+  Call(const FunctionCall& call, const ScalarFunction& function, const RowEvaluator& evaluate)
+      : call_(call), function_(function), context_{evaluate.context, evaluate.scope, {}} {
+    for (const Expr& argument : call.args) nodes_.push_back(make_batch_expr(argument, evaluate));
+    operands_.resize(nodes_.size());
+    arguments_.resize(nodes_.size());
+  }
+
+ private:
+  Operand compute(const Places& places) override {
+    varying_.clear();
+    for (size_t i = 0; i < nodes_.size(); ++i) {
+      operands_[i] = nodes_[i]->evaluate(places);
+      if (operands_[i].is_scalar())
+        arguments_[i] = operands_[i].at(0);
+      else
+        varying_.push_back(i);
+    }
+    return result_.fill_with_values(places, context_.statement.cancel, [&](size_t place) {
+      for (const size_t i : varying_) arguments_[i] = operands_[i].at(place);
+      return call_with_values(function_, call_, arguments_, context_);
+    });
+  }
+
+  const FunctionCall& call_;
+  const ScalarFunction& function_;
+  const EvalContext context_;
+  std::vector<Node> nodes_;
+  std::vector<Operand> operands_;
+  std::vector<size_t> varying_;  // arguments that have a value for each row
+  Row arguments_;
+  OperandBuffer result_;
+};
+
 bool is_constant(const Expr& expr, const RowEvaluator& evaluate) {
   return stands_still(expr, SuppliedRows::of(evaluate.context));
 }
@@ -585,6 +622,10 @@ Node make_loop(const Expr& expr, const RowEvaluator& evaluate) {
   if (const auto* node = expr.as<CaseExpr>()) return std::make_unique<Case>(*node, evaluate);
   if (const auto* node = expr.as<CoalesceExpr>()) return std::make_unique<Coalesce>(*node, evaluate);
   if (const auto* node = expr.as<AllOfExpr>()) return std::make_unique<AllOf>(*node, evaluate);
+  if (const auto* node = expr.as<FunctionExpr>())
+    if (const auto* function = find_scalar_function(*node->call);
+        function != nullptr && !evaluates_its_arguments(*function))
+      return std::make_unique<Call>(*node->call, *function, evaluate);
   if (const auto* node = expr.as<CollateExpr>()) return make_batch_expr(*node->operand, evaluate);
   if (const auto* node = expr.as<QuantifiedExpr>())
     if (const auto* array = std::get_if<Box<Expr>>(&node->right); array && is_constant(**array, evaluate))
