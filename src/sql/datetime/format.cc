@@ -152,7 +152,9 @@ class Formatter {
   // With zeros up to the number of digits.
   bool write_number(int64_t number, int digits) {
     if (number < 0) text_ += '-';
-    fmt::format_to(std::back_inserter(text_), FMT_COMPILE("{:0{}}"), std::abs(number), digits);
+    const fmt::format_int all(std::abs(number));
+    if (static_cast<int>(all.size()) < digits) text_.append(digits - all.size(), '0');
+    text_.append(all.data(), all.size());
     return true;
   }
   bool write_padded(int64_t number) {

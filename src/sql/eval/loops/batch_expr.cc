@@ -171,6 +171,37 @@ class NullTest final : public OverOperand {
   const bool negated_;
 };
 
+class Distinct final : public BatchExpr {
+ public:
+  Distinct(const IsDistinctFromExpr& expr, const RowEvaluator& evaluate)
+      : left_(make_batch_expr(*expr.left, evaluate)),
+        right_(make_batch_expr(*expr.right, evaluate)),
+        negated_(expr.negated),
+        collation_(resolve_comparison_collation(*expr.left, *expr.right, evaluate.scope)),
+        loops_(evaluate.context) {}
+
+  bool cannot_fail(const Batch& batch) override {
+    return left_->cannot_fail(batch) && right_->cannot_fail(batch);
+  }
+
+ private:
+  Operand compute(const Places& places) override {
+    const Operand left = left_->evaluate(places), right = right_->evaluate(places);
+    const Operand equal = loops_.binary(left, BinOp::Eq, right, collation_, places);
+    return result_.fill(ValueTag::Boolean, places, [&](size_t place) -> int64_t {
+      const bool is_same = equal.is_null(place) ? left.is_null(place) && right.is_null(place)
+                                                : equal.elements<int64_t>()[place] != 0;
+      return is_same == negated_;
+    });
+  }
+
+  const Node left_, right_;
+  const bool negated_;
+  const Collation collation_;
+  OperatorLoops loops_;
+  OperandBuffer result_;
+};
+
 class Cast final : public OverOperand {
  public:
   Cast(const CastExpr& expr, const RowEvaluator& evaluate)
@@ -614,6 +645,7 @@ Node make_loop(const Expr& expr, const RowEvaluator& evaluate) {
   if (const auto* node = expr.as<UnaryExpr>()) return std::make_unique<Unary>(*node, evaluate);
   if (const auto* node = expr.as<IsNullExpr>()) return std::make_unique<NullTest>(*node, evaluate);
   if (const auto* node = expr.as<IsNotNullExpr>()) return std::make_unique<NullTest>(*node, evaluate);
+  if (const auto* node = expr.as<IsDistinctFromExpr>()) return std::make_unique<Distinct>(*node, evaluate);
   if (const auto* node = expr.as<CastExpr>()) return std::make_unique<Cast>(*node, evaluate);
   if (const auto* node = expr.as<BetweenExpr>()) return std::make_unique<Between>(*node, evaluate);
   if (const auto* node = expr.as<LikeExpr>()) return std::make_unique<Like>(*node, evaluate);

@@ -14,6 +14,8 @@
 #include "sql/eval/operators.h"
 #include "sql/json/compare.h"
 #include "sql/json/contains.h"
+#include "sql/json/document.h"
+#include "sql/json/jsonb_node.h"
 #include "sql/value/compare.h"
 #include "sql/value/number_text.h"
 #include "sql/value/value_set.h"
@@ -49,6 +51,19 @@ Attempt test_bytes(const Operand& stored, BinOp op, const Operand& constant, con
     return !stored.is_null(place) && jsonb_contains(bytes, other, cancel);
   });
   return result.add_nulls_of(stored);
+}
+
+// The same member of JSONB documents that lie where they are stored, as text.
+Attempt get_member_texts(const Operand& stored, BinOp op, const Operand& constant, const Places& places,
+                         OperandBuffer& result, const CancelFlag* cancel) {
+  if (op != BinOp::JsonGetText || !stored.has(ValueTag::Jsonb) || !constant.is_scalar() ||
+      !constant.has(ValueTag::Text))
+    return std::nullopt;
+  return result.fill_with_values(places, cancel, [&, key = constant.column.texts()[0]](size_t place) {
+    if (stored.is_null(place)) return Value();
+    const auto found = JsonPart(read_jsonb_node(stored.column.texts()[place])).member(key, cancel);
+    return found ? found->to_text(cancel) : Value();
+  });
 }
 
 // One binary operator over two operands.
@@ -245,6 +260,8 @@ Operand OperatorLoops::binary(const Operand& left, BinOp op, const Operand& righ
       return binary(left, op, {{Column::Numbers, left.column.type, &*time}, 0}, collation, places);
   }
   if (const Attempt result = test_bytes(left, op, right, places, result_, context_.cancel)) return *result;
+  if (const Attempt texts = get_member_texts(left, op, right, places, result_, context_.cancel))
+    return *texts;
   if (const Attempt result = BinaryLoop(left, right, places, result_).run(op, collation)) return *result;
   return result_.fill_with_values(places, context_.cancel, [&](size_t place) {
     return eval_binary_collated(left.at(place), op, right.at(place), collation, context_);
