@@ -89,7 +89,8 @@ const Forms kConditionForms = {"N = N",
                                "N >= all (array[1, $1, 0.5])",
                                "X < any (array[$2, $3])",
                                "N = any ($3)",
-                               "cast(X as boolean)"};
+                               "cast(X as boolean)",
+                               "cast(cast(d as timestamp) as date) < X"};
 
 class Cases {
  public:

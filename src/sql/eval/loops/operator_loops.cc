@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "base/scratch.h"
+#include "sql/datetime/arithmetic.h"
 #include "sql/eval/cast.h"
 #include "sql/eval/comparison.h"
 #include "sql/eval/eval.h"
@@ -303,6 +304,9 @@ Operand OperatorLoops::cast(const Operand& operand, DataType target, const Place
   if ((target.tag == ValueTag::Integer || target.tag == ValueTag::Boolean) && has_truths(operand))
     return map_elements<int64_t>(operand, target.tag, places, result_,
                                  [](int64_t x) -> int64_t { return x != 0; });
+  if (target.tag == ValueTag::Date && operand.has(ValueTag::Timestamp))
+    return map_elements<int64_t>(operand, target.tag, places, result_,
+                                 [](int64_t x) -> int64_t { return timestamp_to_date(x); });
   return result_.fill_with_values(places, context_.cancel, [&](size_t place) {
     return eval_cast(operand.at(place), target, context_.cancel);
   });
