@@ -85,6 +85,27 @@ double count_untied_pairs(const QueryContext& queries, const SelectStmt& source,
                          [](double pairs, double count) { return pairs * std::max(count, 1.0); });
 }
 
+// Columns that a run compares with the same value are equal: `x.id = a.k AND y.id = a.k` ties x to y. So the
+// answers for all runs need not make all pairs of these.
+std::vector<Expr> find_ties(const std::vector<SourceColumn>& columns, const JoinKeys& keys,
+                            std::span<const JoinKey> look_up) {
+  const auto find_column = [&](const JoinKey& key) {
+    const auto column = plain_column(keys.right[key.right]);
+    const bool is_exact =
+        column && has_exact_equality(columns[*column]) && key.collation == Collation::Binary;
+    return is_exact ? column : std::nullopt;
+  };
+  std::vector<Expr> ties;
+  for (size_t key = 1; key < look_up.size(); ++key)
+    for (size_t other = 0; other < key; ++other) {
+      const auto left = find_column(look_up[other]), right = find_column(look_up[key]);
+      if (left && right && columns[*left].data_type == columns[*right].data_type &&
+          keys.left[look_up[other].left] == keys.left[look_up[key].left])
+        ties.push_back(binary(InputRefExpr{*left}, BinOp::Eq, InputRefExpr{*right}));
+    }
+  return ties;
+}
+
 // Whether a run neither sorts nor cuts its rows, nor groups them but as one.
 bool needs_rows_only(const SelectStmt& block, const Expr* node, bool makes_one_row) {
   if (!keeps_first_row(block)) return false;
@@ -209,6 +230,11 @@ bool KeptAnswers::prepare(uint64_t cost_of_runs) {
     const ColumnScope scope = scope_of(source->columns);
     JoinKeys keys = find_outer_keys(queries_, compared_, scope);
     if (!suits(*source, scope, keys)) return false;
+    const std::span<const JoinKey> compared = keys.look_ups.front();
+    std::vector<Expr> ties =
+        find_ties(source->columns, keys, compared.first(compared.size() - bound_.has_value()));
+    has_ties_ = !ties.empty();
+    if (has_ties_) source->narrow({.conditions = std::move(ties)});
     // Keys may lead to few entries.
     const Expr all = LiteralExpr{Value::boolean(true)};
     const uint64_t entries = source->count_entries();
@@ -327,7 +353,8 @@ std::optional<std::span<const uint32_t>> KeptAnswers::find_own() {
   } catch (const SqlError&) {
     return std::nullopt;
   }
-  if ((answer_.distinct || !answer_.order_by.empty()) && !are_of_key_types()) return std::nullopt;
+  if ((has_ties_ || answer_.distinct || !answer_.order_by.empty()) && !are_of_key_types())
+    return std::nullopt;
   const std::span<const uint32_t> found = keys_->find(values_);
   if (!aggregates_) {
     const auto rows = found.subspan(std::min<uint64_t>(window_->offset, found.size()));

@@ -83,6 +83,7 @@ class KeptAnswers {
   uint64_t next_try_ = 0;    // when the runs have cost so much
   double untied_pairs_ = 0;  // of which the answers may be made
   bool are_far_ = false;
+  bool has_ties_ = false;  // between columns that a run compares with one value
 
   const ColumnScope no_names_;
   const RowEvaluator evaluate_{queries_.context, no_names_};
