@@ -8,6 +8,8 @@
 #include "sql/executor/query.h"
 #include "sql/executor/scan/scan_table.h"
 #include "sql/executor/select/execute_select.h"
+#include "sql/executor/select/plain_filter.h"
+#include "sql/executor/select/views_with_joins.h"
 #include "sql/executor/subquery/grouped_runs.h"
 #include "sql/executor/subquery/joined_rows.h"
 #include "sql/executor/subquery/kept_answers.h"
@@ -15,6 +17,7 @@
 #include "sql/executor/subquery/prepared_select.h"
 #include "sql/executor/subquery/run_subquery.h"
 #include "sql/planner/costs.h"
+#include "sql/planner/join_plan.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/value/sql_error.h"
 
@@ -24,8 +27,21 @@ namespace {
 constexpr uint64_t kManyRuns = unless_eager(64, 2);
 // For less it does not pay to ask whether anything can be kept.
 constexpr uint64_t kFewCosts = 16 * kRowsPerQuery;
+// Each run plans a view or a derived table of a join anew, since it brings other keys. That counts from the
+// first many runs on: those of a page are soon done.
+constexpr uint64_t kRowsPerPlan = 4 * kRowsPerQuery;
 // From more, a set for an IN takes longer than to find the one that was made of them before.
 constexpr size_t kFewRows = unless_eager(64, 2);
+
+// Those that are no tables to the block, nor views of which it joins the tables.
+uint64_t count_made_sources(const QueryContext& queries, const SelectStmt& block) {
+  const std::optional<SelectStmt> joined = join_tables_of_views(queries, block);
+  const SelectStmt& reader = joined ? *joined : block;
+  uint64_t count = 0;
+  for (size_t source = 0; source <= reader.joins.size(); ++source)
+    if (!find_joined_table(queries, reader, from_item(reader, source))) ++count;
+  return count;
+}
 
 // Whether nobody can tell which row of a block that is asked for one is the first: none before it may fail.
 bool hides_order(const SelectStmt& block) {
@@ -125,8 +141,11 @@ bool SubqueryPlan::find_kept_rows() {
 RunCosts::Run SubqueryPlan::watch_run() {
   RunCosts* const costs = costs_ && !reads_kept_rows_ ? &*costs_ : nullptr;
   const bool joins = block_ != nullptr && !block_->joins.empty();
+  if (joins && runs_ > kManyRuns && !work_to_plan_)
+    work_to_plan_ = kRowsPerPlan * count_made_sources(queries_, *block_);
   const uint64_t beginning =
-      !joins && block_ != nullptr && block_->from.is_named() ? kRowsPerSearch : kRowsPerQuery;
+      work_to_plan_.value_or(0) +
+      (!joins && block_ != nullptr && block_->from.is_named() ? kRowsPerSearch : kRowsPerQuery);
   queries_.txn.limits.add_work(beginning);
   return {costs, beginning, joins ? kRowsPerLookup : 1};
 }

@@ -77,7 +77,8 @@ class SubqueryPlan {
   BoundCondition search_condition_;
 
   uint64_t runs_ = 0;
-  std::optional<RunCosts> costs_;  // of those that find out for themselves, from the second on
+  std::optional<RunCosts> costs_;         // of those that find out for themselves, from the second on
+  std::optional<uint64_t> work_to_plan_;  // in each run, what its joins make; nothing: there are few
 
   std::optional<std::unique_ptr<KeptAnswers>> answers_;  // null: there are none
   std::optional<std::span<const uint32_t>> answer_;      // to the next run, if it is known
