@@ -61,6 +61,8 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
   connection.execute("CREATE INDEX by_kind_and_author ON notes (kind, author)");
   connection.execute("INSERT INTO notes " + numbers +
                      "SELECT i, CASE WHEN i <= 100 THEN 7 ELSE i % 2 END, i % 7 FROM n");
+  connection.execute(
+      "CREATE VIEW unwritten AS SELECT id FROM nodes WHERE id NOT IN (SELECT author FROM notes)");
 
   connection.execute("CREATE TABLE days (day DATE PRIMARY KEY)");
   connection.execute("INSERT INTO days " + numbers + "SELECT DATE '1969-12-30' + i FROM n");
@@ -341,6 +343,10 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT sum((SELECT count(*) FROM notes b WHERE b.kind = a.kind AND b.author <= a.author "
        "AND b.id <> a.id)) FROM notes a",
        "413360", 9000},
+      // With what a view compares its rows is read once, and not by each run.
+      {"SELECT count(*) FROM mails a WHERE EXISTS (SELECT 1 FROM present b JOIN unwritten c ON c.id = a.sent "
+       "WHERE b.id = a.id)",
+       "1997", 20'000},
       // The answers by case do not serve a run that ignores it, and none reads the table for itself.
       {"SELECT sum((SELECT count(*) FROM nodes b WHERE a.word = b.body)) FROM (SELECT body COLLATE NOCASE AS "
        "word FROM nodes WHERE id BETWEEN 1 AND 900) a",

@@ -58,6 +58,11 @@ std::unique_ptr<TableRead> plan_search(const QueryContext& queries, const Select
   return std::make_unique<TableRead>(*table, std::move(wanted), SuppliedRows::of(queries.context));
 }
 
+// Whether no block of a view may look like one of the statement, and read something else.
+bool means_the_same_in_views(const QueryContext& queries) {
+  return queries.context.trigger_rows == nullptr && queries.catalog.temp_names().empty();
+}
+
 }  // namespace
 
 struct SubqueryPlan::Grouping {
@@ -102,6 +107,10 @@ void SubqueryPlan::set_values(std::span<const Value> values) {
   if (block_ == nullptr || values.empty()) return;
   if (++runs_ == 2) costs_.emplace(queries_.txn);
   if (!costs_ || costs_->total() < kFewCosts) return;
+  if (queries_.parts == nullptr && means_the_same_in_views(queries_)) {
+    parts_.note_large_one();  // no run makes more rows than it wants
+    queries_.parts = &parts_;
+  }
   if (!answers_) answers_ = KeptAnswers::plan(queries_, *block_, node_);
   // To sort all joined rows may take long, so the runs are first spared their search, where that can be.
   if (*answers_ != nullptr && (*answers_)->are_sorted() && find_kept_rows()) return;

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "sql/executor/kept/run_costs.h"
+#include "sql/executor/kept_parts.h"
 #include "sql/executor/query_context.h"
 #include "sql/executor/row_stream.h"
 #include "sql/executor/scan/read_rows.h"
@@ -68,7 +69,8 @@ class SubqueryPlan {
   OuterReferences& references_;
   Row parameters_;
   StatementContext context_;  // with these
-  const QueryContext queries_;
+  KeptParts parts_;           // of dear runs, where the statement keeps none
+  QueryContext queries_;
 
   const Expr* const node_ = nullptr;   // that asks; null: a LATERAL query
   const SelectStmt* block_ = nullptr;  // null: the query is more than that
