@@ -347,6 +347,10 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT count(*) FROM mails a WHERE EXISTS (SELECT 1 FROM present b JOIN unwritten c ON c.id = a.sent "
        "WHERE b.id = a.id)",
        "1997", 20'000},
+      // Most runs find nothing by the row around them alone, which tells nothing of the others.
+      {"SELECT count(*) FROM notes a WHERE (SELECT count(*) FROM mails m WHERE m.sent = a.id AND a.kind = 3) "
+       "> 0",
+       "286", 70'000},
       // The answers by case do not serve a run that ignores it, and none reads the table for itself.
       {"SELECT sum((SELECT count(*) FROM nodes b WHERE a.word = b.body)) FROM (SELECT body COLLATE NOCASE AS "
        "word FROM nodes WHERE id BETWEEN 1 AND 900) a",

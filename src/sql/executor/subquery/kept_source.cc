@@ -72,7 +72,7 @@ std::vector<Expr> find_own_conditions(const QueryContext& queries, const SelectS
                                       const ColumnScope& scope) {
   std::vector<Expr> conditions;
   for (const Expr* part : split_conjuncts(*subquery.where_clause))
-    if (!is_foreign(queries, subquery, scope, *part)) conditions.push_back(*part);
+    if (any_expr(*part, is_name) && !is_foreign(queries, subquery, scope, *part)) conditions.push_back(*part);
   return conditions;
 }
 
