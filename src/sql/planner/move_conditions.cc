@@ -207,7 +207,7 @@ void move_where(JoinDraft& draft, std::vector<JoinCondition> where, std::vector<
 
 void finish_source(JoinDraft& draft, uint32_t number) {
   JoinPlan::Source& source = draft.plan.sources[number];
-  source.ends_join_if_empty = draft.has_only_inner_joins() && draft.are_safe(1, number);
+  source.ends_join_if_empty = draft.reaches(number, draft.count() - 1) && draft.are_safe(1, number);
   for (JoinCondition& condition : source.on)
     if (!expr_has_subquery(condition.expr)) bind_names(condition.expr, source.scope, draft.supplied);
 

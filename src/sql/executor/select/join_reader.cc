@@ -87,7 +87,8 @@ bool JoinReader::should_keep(uint32_t source) const {
            sources_[0].passing_rows <= other.all_rows / kRowsPerLookup;
   };
   return source > 0 || (!sources_[0].has_failed &&
-                        (std::ranges::any_of(sources_, may_help) || std::ranges::any_of(plan_.links, helps) ||
+                        (std::ranges::any_of(sources_, &JoinSource::has_failed) ||
+                         std::ranges::any_of(sources_, may_help) || std::ranges::any_of(plan_.links, helps) ||
                          std::ranges::any_of(plan_.either_links, one_helps) ||
                          std::ranges::any_of(plan_.bounds, helps, &JoinPlan::Bound::link)));
 }
