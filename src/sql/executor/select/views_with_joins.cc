@@ -248,8 +248,8 @@ bool may_lack_rows(const JoinClause& join) {
 }
 
 // Whether the subqueries of a view may wait until its rows have met the rest of the block. Who joins all of
-// them has the view made first, since they tell which other rows are needed. So has a block of which anything
-// may fail: it would do so for rows that the view leaves out.
+// them, as groups mostly do, has the view made first, since they tell which other rows are needed. So has a
+// block of which anything may fail: it would do so for rows that the view leaves out.
 bool may_ask_later(const QueryContext& queries, const SelectStmt& block) {
   const auto is_safe = [](const std::optional<Expr>& condition) {
     return !condition || std::ranges::all_of(split_conjuncts(*condition), [](const Expr* part) {
@@ -261,10 +261,11 @@ bool may_ask_later(const QueryContext& queries, const SelectStmt& block) {
   const auto is_read_as_tables = [&](const FromItem& item, JoinType type) {
     return find_stored_source(queries, item) || (is_inner(type) && find_joined_tables(queries, item));
   };
-  return block.joins.empty() || (block.limit && is_read_as_tables(block.from, JoinType::Inner) &&
-                                 std::ranges::all_of(block.joins, [&](const JoinClause& join) {
-                                   return is_read_as_tables(join.source, join.join_type);
-                                 }));
+  return block.joins.empty() ||
+         (block.limit && keeps_rows_apart(block) && is_read_as_tables(block.from, JoinType::Inner) &&
+          std::ranges::all_of(block.joins, [&](const JoinClause& join) {
+            return is_read_as_tables(join.source, join.join_type);
+          }));
 }
 
 // Puts the tables in the place of a source, and what is left of the view's WHERE to those of others. False:
