@@ -238,6 +238,7 @@ Collation argument_collation(std::span<const Expr> arguments, const ColumnScope&
 }  // namespace
 
 const ScalarFunction* find_scalar_function(const FunctionCall& call) {
+  if (call.function != nullptr) return call.function;
   const std::string_view name = call.name;
   if (!has_function(name, FunctionKind::Scalar, call.args.size())) return nullptr;
   const auto* const found = std::ranges::lower_bound(kFunctions, name, {}, &ScalarFunction::name);
@@ -250,7 +251,7 @@ bool evaluates_its_arguments(const ScalarFunction& function) noexcept {
 }
 
 Value call_scalar_function(const FunctionCall& call, const EvalContext& context) {
-  const ScalarFunction* function = call.function != nullptr ? call.function : find_scalar_function(call);
+  const ScalarFunction* function = find_scalar_function(call);
   const auto* unevaluated = function != nullptr ? std::get_if<Unevaluated>(&function->function) : nullptr;
   if (unevaluated != nullptr) return (*unevaluated)(call, context);
   const ArgumentValues values(call.args, context);

@@ -12,6 +12,7 @@
 #include "sql/eval/membership.h"
 #include "sql/eval/stands_still.h"
 #include "sql/tree/expr_traits.h"
+#include "sql/tree/walk.h"
 #include "sql/value/check_stack.h"
 #include "sql/value/sql_error.h"
 
@@ -599,7 +600,7 @@ class Coalesce final : public BatchExpr {
   Pieces pieces_;
 };
 
-// A function that gets the values of its arguments.
+// A function that gets the values of columns and constants.
 class Call final : public BatchExpr {
  public:
   Call(const FunctionCall& call, const ScalarFunction& function, const RowEvaluator& evaluate)
@@ -639,6 +640,11 @@ bool is_constant(const Expr& expr, const RowEvaluator& evaluate) {
   return stands_still(expr, SuppliedRows::of(evaluate.context));
 }
 
+// Whether it need not be worked out, which for all rows of a batch might take much memory.
+bool is_at_hand(const Expr& expr) {
+  return !any_child(expr, [](const Expr&) { return true; });
+}
+
 // Null for a kind of node that has no loop.
 Node make_loop(const Expr& expr, const RowEvaluator& evaluate) {
   if (const auto* node = expr.as<BinaryExpr>()) return std::make_unique<Binary>(*node, evaluate);
@@ -656,7 +662,8 @@ Node make_loop(const Expr& expr, const RowEvaluator& evaluate) {
   if (const auto* node = expr.as<AllOfExpr>()) return std::make_unique<AllOf>(*node, evaluate);
   if (const auto* node = expr.as<FunctionExpr>())
     if (const auto* function = find_scalar_function(*node->call);
-        function != nullptr && !evaluates_its_arguments(*function))
+        function != nullptr && !evaluates_its_arguments(*function) &&
+        std::ranges::all_of(node->call->args, is_at_hand))
       return std::make_unique<Call>(*node->call, *function, evaluate);
   if (const auto* node = expr.as<CollateExpr>()) return make_batch_expr(*node->operand, evaluate);
   if (const auto* node = expr.as<QuantifiedExpr>())
