@@ -131,7 +131,7 @@ class RecordedBlock final : public RowStream {
     if (!reads_few && (wanted.most_entries || !source_->narrow(wanted))) return false;
     const bool ends_early = wanted.limit && wanted.order_by.empty() && keeps_rows_apart(block_);
     const bool has_search = std::ranges::any_of(wanted.conditions, vorlane::has_search);
-    if (reads_few || ends_early || has_search || queries_.parts->had_large_one() ||
+    if (reads_few || ends_early || has_search || queries_.parts->makes_only_wanted() ||
         !is_repeatable(block_, queries_.catalog))
       visits_.reset();
     else
@@ -150,7 +150,7 @@ class RecordedBlock final : public RowStream {
     std::optional<Relation> all = read_if_small(*std::exchange(all_, nullptr));
     visits_.reset();
     if (!all) {
-      queries_.parts->note_large_one();
+      queries_.parts->make_only_wanted();
       return source_->hand_to(sink);
     }
     const auto part = std::make_shared<KeptBlock>(block_, *std::move(all));
@@ -166,7 +166,7 @@ class RecordedBlock final : public RowStream {
     if (queries_.parts->keep(part, size, older_parts_))
       limit_to(Lasts::OneRun);  // the next one finds the rows
     else
-      queries_.parts->note_large_one();
+      queries_.parts->make_only_wanted();
   }
 
   bool reopen_sources() override { return source_->reopen(); }

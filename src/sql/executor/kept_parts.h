@@ -37,8 +37,9 @@ struct KeptPart {
   virtual ~KeptPart() = default;
 };
 
-// What runs of one query with other parameters have worked out of the same committed state: the rows of a
-// block, the set of a subquery, a side of a join. A run has a copy of its own, which shares the parts.
+// What runs of one query with other parameters have worked out of the same state: the rows of a block, the
+// set of a subquery, a side of a join. A run has a copy of its own, which shares the parts. The runs of a
+// subquery have one for all of them.
 class KeptParts {
  public:
   // Null when there is none of the kind that passes the test.
@@ -54,9 +55,10 @@ class KeptParts {
   // `older` ones, of which it was made.
   bool keep(std::shared_ptr<KeptPart> part, KeptSize size, size_t older = SIZE_MAX);
 
-  // Something could not be kept. Later runs of the query, in other states as well, make only what they want.
-  void note_large_one() noexcept { had_large_one_ = true; }
-  bool had_large_one() const noexcept { return had_large_one_; }
+  // From then on, runs make nothing just to keep it. So it is for all of a query, in other states as well,
+  // once something was too large.
+  void make_only_wanted() noexcept { makes_only_wanted_ = true; }
+  bool makes_only_wanted() const noexcept { return makes_only_wanted_; }
 
   // Of parts. What is made of them takes time, though no tree is read.
   void count_read_rows(uint64_t rows) noexcept { read_rows_ += rows; }
@@ -75,7 +77,7 @@ class KeptParts {
   KeptSize size_of_first(size_t count) const noexcept;
 
   std::vector<Entry> parts_;
-  bool had_large_one_ = false;
+  bool makes_only_wanted_ = false;
   uint64_t read_rows_ = 0;
 };
 

@@ -23,9 +23,10 @@ namespace {
 void write_equalities(JoinDraft& draft, uint32_t join) {
   const auto is_never_null = [&](const Expr& side) {
     const auto* column = side.as<InputRefExpr>();
-    if (column == nullptr || draft.known[column->index].table == nullptr) return false;
-    const auto& [table, position, source, made_type] = draft.known[column->index];
-    return !table->may_be_null(position) && (source == join || draft.reaches(source, join - 1));
+    if (column == nullptr) return false;
+    const auto& known = draft.known[column->index];
+    return known.table != nullptr && !known.table->may_be_null(known.position) &&
+           (known.source == join || draft.reaches(known.source, join - 1));
   };
   for (JoinCondition& condition : draft.plan.sources[join].on)
     if (condition.is_safe) condition.expr = with_equalities(std::move(condition.expr), is_never_null);

@@ -35,10 +35,10 @@ ExecutionResult Program::run_with_parts(Txn& txn, Catalog& catalog, const Statem
     return execute_statement(txn, catalog, statement_, context, &plan_);
   const auto known = parts_.find<KeptParts>(generation);
   KeptParts parts = known != nullptr ? *known : KeptParts();
-  if (had_large_part_) parts.note_large_one();
+  if (had_large_part_) parts.make_only_wanted();
   const KeptPart* const known_part = parts.newest();
   ExecutionResult result = execute_statement(txn, catalog, statement_, context, &plan_, &parts);
-  if (parts.had_large_one()) had_large_part_ = true;
+  if (parts.makes_only_wanted()) had_large_part_ = true;
   // A part may hold a row for which a condition has failed. Another run would not know.
   if (parts.newest() != known_part && !context.may_have_passed_failure())
     kept.keep(parts_, generation, std::make_shared<const KeptParts>(parts), parts.bytes());

@@ -365,11 +365,17 @@ std::optional<std::span<const uint32_t>> KeptAnswers::find_own() {
   return bound_ ? find_within_bound(answer) : answer;
 }
 
-// A value of another type may equal several keys, as a DATE does '2024-01-01' and '2024-1-1'.
+// A value of another type may equal several keys, as a DATE does '2024-01-01' and '2024-1-1'. So may a REAL
+// that is too large to tell one INTEGER from the next.
 bool KeptAnswers::are_of_key_types() const {
-  for (size_t key = 0; key < key_types_.size(); ++key)
-    if (!values_[key].is_null() && key_types_[key] != ValueTag::Null && values_[key].tag() != key_types_[key])
+  for (size_t key = 0; key < key_types_.size(); ++key) {
+    const Value& value = values_[key];
+    const bool names_integer = key_types_[key] == ValueTag::Integer && value.tag() == ValueTag::Real &&
+                               std::abs(value.as_real()) < 0x1p53;
+    if (!value.is_null() && key_types_[key] != ValueTag::Null && value.tag() != key_types_[key] &&
+        !names_integer)
       return false;
+  }
   return true;
 }
 

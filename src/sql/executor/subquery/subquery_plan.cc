@@ -4,7 +4,6 @@
 
 #include "base/eager.h"
 #include "sql/eval/shortcuts.h"
-#include "sql/executor/kept_parts.h"
 #include "sql/executor/query.h"
 #include "sql/executor/scan/scan_table.h"
 #include "sql/executor/select/execute_select.h"
@@ -108,7 +107,7 @@ void SubqueryPlan::set_values(std::span<const Value> values) {
   if (++runs_ == 2) costs_.emplace(queries_.txn);
   if (!costs_ || costs_->total() < kFewCosts) return;
   if (queries_.parts == nullptr && means_the_same_in_views(queries_)) {
-    parts_.note_large_one();  // no run makes more rows than it wants
+    parts_.make_only_wanted();
     queries_.parts = &parts_;
   }
   if (!answers_) answers_ = KeptAnswers::plan(queries_, *block_, node_);
