@@ -25,6 +25,9 @@ inline std::weak_ordering compare_values_collated(Collation collation, const Val
   return compare_values(a, b);
 }
 
+// Up to here, on both sides of 0, a REAL equals one INTEGER at most.
+inline constexpr int64_t kLargestExactReal = (int64_t{1} << 53) - 1;
+
 // Of INTEGER and REAL; any other operand, and a NaN, is unordered.
 std::partial_ordering compare_numbers(const Value& a, const Value& b) noexcept;
 

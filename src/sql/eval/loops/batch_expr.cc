@@ -172,9 +172,9 @@ class NullTest final : public OverOperand {
   const bool negated_;
 };
 
-class Distinct final : public BatchExpr {
+class DistinctTest final : public BatchExpr {
  public:
-  Distinct(const IsDistinctFromExpr& expr, const RowEvaluator& evaluate)
+  DistinctTest(const IsDistinctFromExpr& expr, const RowEvaluator& evaluate)
       : left_(make_batch_expr(*expr.left, evaluate)),
         right_(make_batch_expr(*expr.right, evaluate)),
         negated_(expr.negated),
@@ -651,7 +651,8 @@ Node make_loop(const Expr& expr, const RowEvaluator& evaluate) {
   if (const auto* node = expr.as<UnaryExpr>()) return std::make_unique<Unary>(*node, evaluate);
   if (const auto* node = expr.as<IsNullExpr>()) return std::make_unique<NullTest>(*node, evaluate);
   if (const auto* node = expr.as<IsNotNullExpr>()) return std::make_unique<NullTest>(*node, evaluate);
-  if (const auto* node = expr.as<IsDistinctFromExpr>()) return std::make_unique<Distinct>(*node, evaluate);
+  if (const auto* node = expr.as<IsDistinctFromExpr>())
+    return std::make_unique<DistinctTest>(*node, evaluate);
   if (const auto* node = expr.as<CastExpr>()) return std::make_unique<Cast>(*node, evaluate);
   if (const auto* node = expr.as<BetweenExpr>()) return std::make_unique<Between>(*node, evaluate);
   if (const auto* node = expr.as<LikeExpr>()) return std::make_unique<Like>(*node, evaluate);

@@ -11,6 +11,7 @@
 #include "sql/eval/cast.h"
 #include "sql/eval/comparison.h"
 #include "sql/eval/membership.h"
+#include "sql/value/compare.h"
 
 namespace vorlane {
 namespace {
@@ -18,8 +19,6 @@ namespace {
 // Kinds of values are the ConversionFamilies, and these.
 constexpr uint16_t kHugeInteger = 1 << 8;  // several of them equal one REAL
 constexpr uint16_t kArray = 1 << 9;        // `=` has its own rules for the elements
-
-constexpr int64_t kLargestExactReal = (int64_t{1} << 53) - 1;
 
 bool is_huge(int64_t number) noexcept { return number > kLargestExactReal || number < -kLargestExactReal; }
 

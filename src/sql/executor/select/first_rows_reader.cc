@@ -206,11 +206,13 @@ RanOver FirstRowsReader::sort_out_first_rows(uint64_t count, FirstRowsBy way) {
   const uint32_t last = sorted_rows(keys, all.size(), count, queries_.cancel()).back();
   // Rows of sources before it, or what else ORDER BY says, decide between equal ones; else their own order.
   const bool decides_alone = first.source == 0 && first.order_by.size() == select_.order_by.size();
+  const auto may_be_first = [&](uint32_t row) {
+    const auto order = compare_rows(keys, row, keys, last);
+    return order < 0 || (order == 0 && (!decides_alone || row <= last));
+  };
   std::vector<uint32_t> rows;
   for (uint32_t row = 0; row < all.size(); ++row)
-    if (const auto order = compare_rows(keys, row, keys, last);
-        order < 0 || (order == 0 && (!decides_alone || row <= last)))
-      rows.push_back(row);
+    if (may_be_first(row)) rows.push_back(row);
   // Where most are equal in this order, it leaves out too few.
   const bool saves_much = way == FirstRowsBy::AnyWay && rows.size() <= all.size() / 4;
   if (rows.size() / 2 > count && !saves_much) return RanOver::None;

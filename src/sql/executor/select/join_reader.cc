@@ -72,7 +72,7 @@ std::optional<uint32_t> JoinReader::choose_next() const {
 }
 
 // One source streams through the join instead: the last that is left where the order is free, else the first,
-// unless its keys narrow another one.
+// unless its keys narrow another one, or its lack of rows may spare one that fails.
 bool JoinReader::should_keep(uint32_t source) const {
   if (sources_[source].is_to_be_made()) return true;
   if (sources_[source].is_kept || is_too_large(source) || plan_.sources[source].kind == JoinItem::Lateral)

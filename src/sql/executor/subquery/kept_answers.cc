@@ -106,6 +106,13 @@ std::vector<Expr> find_ties(const std::vector<SourceColumn>& columns, const Join
   return ties;
 }
 
+// Whether it equals no two keys of the type, as a DATE does '2024-01-01' and '2024-1-1'.
+bool names_one_key(const Value& value, ValueTag type) {
+  if (value.is_null() || type == ValueTag::Null || value.tag() == type) return true;
+  return type == ValueTag::Integer && value.tag() == ValueTag::Real &&
+         std::abs(value.as_real()) <= kLargestExactReal;
+}
+
 // Whether a run neither sorts nor cuts its rows, nor groups them but as one.
 bool needs_rows_only(const SelectStmt& block, const Expr* node, bool makes_one_row) {
   if (!keeps_first_row(block)) return false;
@@ -230,11 +237,7 @@ bool KeptAnswers::prepare(uint64_t cost_of_runs) {
     const ColumnScope scope = scope_of(source->columns);
     JoinKeys keys = find_outer_keys(queries_, compared_, scope);
     if (!suits(*source, scope, keys)) return false;
-    const std::span<const JoinKey> compared = keys.look_ups.front();
-    std::vector<Expr> ties =
-        find_ties(source->columns, keys, compared.first(compared.size() - bound_.has_value()));
-    has_ties_ = !ties.empty();
-    if (has_ties_) source->narrow({.conditions = std::move(ties)});
+    has_ties_ = tie_columns(*source, keys);
     // Keys may lead to few entries.
     const Expr all = LiteralExpr{Value::boolean(true)};
     const uint64_t entries = source->count_entries();
@@ -260,6 +263,15 @@ bool KeptAnswers::prepare(uint64_t cost_of_runs) {
   } catch (const SqlError&) {
     return false;  // a run finds out whether it comes to what fails
   }
+}
+
+bool KeptAnswers::tie_columns(RowStream& source, const JoinKeys& keys) const {
+  std::span<const JoinKey> equal = keys.look_ups.front();
+  if (bound_) equal = equal.first(equal.size() - 1);
+  std::vector<Expr> ties = find_ties(source.columns, keys, equal);
+  if (ties.empty()) return false;
+  source.narrow({.conditions = std::move(ties)});
+  return true;
 }
 
 bool KeptAnswers::suits(const RowStream& source, const ColumnScope& scope, const JoinKeys& keys) const {
@@ -353,7 +365,7 @@ std::optional<std::span<const uint32_t>> KeptAnswers::find_own() {
   } catch (const SqlError&) {
     return std::nullopt;
   }
-  if ((has_ties_ || answer_.distinct || !answer_.order_by.empty()) && !are_of_key_types())
+  if ((has_ties_ || answer_.distinct || !answer_.order_by.empty()) && !name_one_key_each())
     return std::nullopt;
   const std::span<const uint32_t> found = keys_->find(values_);
   if (!aggregates_) {
@@ -365,17 +377,9 @@ std::optional<std::span<const uint32_t>> KeptAnswers::find_own() {
   return bound_ ? find_within_bound(answer) : answer;
 }
 
-// A value of another type may equal several keys, as a DATE does '2024-01-01' and '2024-1-1'. So may a REAL
-// that is too large to tell one INTEGER from the next.
-bool KeptAnswers::are_of_key_types() const {
-  for (size_t key = 0; key < key_types_.size(); ++key) {
-    const Value& value = values_[key];
-    const bool names_integer = key_types_[key] == ValueTag::Integer && value.tag() == ValueTag::Real &&
-                               std::abs(value.as_real()) < 0x1p53;
-    if (!value.is_null() && key_types_[key] != ValueTag::Null && value.tag() != key_types_[key] &&
-        !names_integer)
-      return false;
-  }
+bool KeptAnswers::name_one_key_each() const {
+  for (size_t key = 0; key < key_types_.size(); ++key)
+    if (!names_one_key(values_[key], key_types_[key])) return false;
   return true;
 }
 

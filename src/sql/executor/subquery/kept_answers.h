@@ -66,10 +66,13 @@ class KeptAnswers {
   static std::unique_ptr<KeptAnswers> plan_side(const QueryContext& queries, const SelectStmt& block,
                                                 const Expr* node);
   bool suits(const RowStream& source, const ColumnScope& scope, const JoinKeys& keys) const;
+  // Joins the source by what a run compares with one value. False: there is no such thing.
+  bool tie_columns(RowStream& source, const JoinKeys& keys) const;
   bool make_sorted(RowStream& source, const ColumnScope& scope, JoinKeys keys, uint64_t most_rows);
   bool make(RowStream& source, const ColumnScope& scope, JoinKeys keys, uint64_t most_rows);
   std::optional<std::span<const uint32_t>> find_own();
-  bool are_of_key_types() const;
+  // Whether each value of the run equals one key at most.
+  bool name_one_key_each() const;
   std::optional<std::span<const uint32_t>> find_within_bound(std::span<const uint32_t> ends) const;
 
   const QueryContext& queries_;
