@@ -56,7 +56,8 @@ JoinCondition read_condition(JoinDraft& draft, const Expr& conjunct, const Colum
   return condition;
 }
 
-// False where a name in it has no meaning.
+// False where a name in it has no meaning. Then only the parts that say so stay: no other one may leave out
+// all pairs that would report it.
 bool read_on(JoinDraft& draft, uint32_t join) {
   const std::optional<Expr>& on = draft.select.joins[join - 1].on_clause;
   if (!on) return true;
@@ -64,7 +65,7 @@ bool read_on(JoinDraft& draft, uint32_t join) {
   const bool is_last = join + 1 == draft.count();
   if (!is_last) source.scope = scope_of_items(std::span(draft.plan.sources).first(join + 1));
   const std::vector<const Expr*> conjuncts = split_conjuncts(*on);
-  bool knows_names = true;
+  std::vector<JoinCondition> meaningless;
   for (const Expr* conjunct : conjuncts) {
     JoinCondition& condition =
         source.on.emplace_back(read_condition(draft, *conjunct, is_last ? draft.scope : source.scope));
@@ -73,9 +74,11 @@ bool read_on(JoinDraft& draft, uint32_t join) {
     const bool has_subquery = expr_has_subquery(condition.expr);
     if (!has_subquery && !any_expr(condition.expr, is_name)) continue;
     if (is_last) source.scope = draft.scope;
-    knows_names &= has_subquery || !draft.has_unknown_name(condition.expr);
+    if (!has_subquery && draft.has_unknown_name(condition.expr)) meaningless.push_back(condition);
   }
-  return knows_names;
+  if (meaningless.empty()) return true;
+  source.on = std::move(meaningless);
+  return false;
 }
 
 }  // namespace
