@@ -1,6 +1,11 @@
 #include "sql/executor/select/source_name.h"
 
+#include <algorithm>
+#include <string>
+#include <vector>
+
 #include "base/ascii.h"
+#include "sql/planner/join_plan.h"
 #include "sql/schema/system_tables.h"
 #include "sql/value/sql_error.h"
 
@@ -48,6 +53,16 @@ ViewPtr find_source_view(const QueryContext& queries, std::string_view name) {
       find_entry(queries.ctes, name) == nullptr ? look_up_source(queries.catalog, name) : std::nullopt;
   ViewPtr* const view = source ? std::get_if<ViewPtr>(&*source) : nullptr;
   return view != nullptr ? std::move(*view) : nullptr;
+}
+
+bool has_clear_names(const SelectStmt& block, SuppliedRows supplied) {
+  std::vector<std::string> names;
+  for (size_t source = 0; source <= block.joins.size(); ++source) {
+    names.push_back(ascii_lower(from_item(block, source).qualifier()));
+    if (supplied.have(QualifiedColumnExpr{names.back(), ""})) return false;
+  }
+  std::ranges::sort(names);
+  return std::ranges::adjacent_find(names) == names.end();
 }
 
 StoredTextCatalog::StoredTextCatalog(const Catalog& catalog) : catalog_(catalog) {

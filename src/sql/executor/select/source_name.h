@@ -5,7 +5,9 @@
 #include <string_view>
 #include <variant>
 
+#include "sql/eval/bind_names.h"
 #include "sql/executor/query_context.h"
+#include "sql/tree/query.h"
 
 namespace vorlane {
 
@@ -30,6 +32,9 @@ TablePtr find_source_table(const QueryContext& queries, std::string_view name);
 TablePtr find_source_table(const Catalog& catalog, std::string_view name);
 // The same for a view.
 ViewPtr find_source_view(const QueryContext& queries, std::string_view name);
+
+// Whether the name of each source of a block is its own, and none that a trigger has for a row.
+bool has_clear_names(const SelectStmt& block, SuppliedRows supplied);
 
 // The catalog for a text that the database has stored, such as a view's. That means the same in every
 // session, so no TEMP table stands in for anything else that has its name. `catalog` outlives it.

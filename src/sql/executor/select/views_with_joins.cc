@@ -309,17 +309,6 @@ bool replace_source(JoinedTables tables, size_t source, SelectStmt& block, std::
   return true;
 }
 
-// Whether the name of each source is its own, and none that a trigger has for a row.
-bool has_clear_names(const SelectStmt& block, SuppliedRows supplied) {
-  std::vector<std::string> names;
-  for (size_t source = 0; source <= block.joins.size(); ++source) {
-    names.push_back(ascii_lower(from_item(block, source).qualifier()));
-    if (supplied.have(QualifiedColumnExpr{names.back(), ""})) return false;
-  }
-  std::ranges::sort(names);
-  return std::ranges::adjacent_find(names) == names.end();
-}
-
 // What `*` gives of a source that is a table or such a view. False: it is something else.
 bool append_columns(const QueryContext& queries, const FromItem& item, const JoinedTables* view,
                     bool is_alone, std::vector<SelectColumn>& output) {

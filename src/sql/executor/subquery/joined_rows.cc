@@ -4,6 +4,7 @@
 #include <string>
 #include <utility>
 
+#include "sql/executor/select/source_name.h"
 #include "sql/executor/subquery/prepared_select.h"
 #include "sql/executor/subquery/tied_sources.h"
 #include "sql/planner/join_plan.h"
@@ -53,6 +54,33 @@ void name_columns(Expr& expr, SelectStmt& source) {
   if (known == source.columns.end())
     source.columns.push_back({SelectColumn::Expression, std::exchange(expr, Expr()), name});
   expr = ColumnExpr{name};
+}
+
+std::optional<SelectStmt> join_searches(const SelectStmt& block, SuppliedRows supplied) {
+  if (!block.where_clause) return std::nullopt;
+  SelectStmt joined = block;
+  std::vector<Expr> conditions;
+  for (const Expr* part : split_conjuncts(*block.where_clause)) {
+    const auto* exists = part->as<ExistsExpr>();
+    if (exists == nullptr || exists->negated || !only_filters(*exists->subquery) ||
+        exists->subquery->from.name.empty()) {
+      conditions.push_back(*part);
+      continue;
+    }
+    const SelectStmt& search = *exists->subquery;
+    joined.joins.push_back({JoinType::Cross, search.from});
+    joined.joins.insert(joined.joins.end(), search.joins.begin(), search.joins.end());
+    if (search.where_clause) conditions.push_back(as_truth_value(*search.where_clause));
+  }
+  const auto may_join = [](const JoinClause& join) {
+    return passes_left_rows(join.join_type) && !join.source.is_lateral() &&
+           !any_expr(join.on_clause, is_subquery);
+  };
+  if (joined.joins.size() == block.joins.size() || any_expr(conditions, is_subquery) ||
+      !std::ranges::all_of(joined.joins, may_join) || !has_clear_names(joined, supplied))
+    return std::nullopt;
+  joined.where_clause = conditions.empty() ? std::nullopt : std::optional(conjoin(std::move(conditions)));
+  return joined;
 }
 
 std::optional<SelectStmt> over_joined_rows(const SelectStmt& block, bool exists) {

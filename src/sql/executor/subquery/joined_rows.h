@@ -3,6 +3,7 @@
 #include <optional>
 #include <vector>
 
+#include "sql/eval/bind_names.h"
 #include "sql/tree/query.h"
 
 namespace vorlane {
@@ -14,6 +15,15 @@ std::vector<Expr> take_compared(SelectStmt& block);
 // Puts names of its own in the place of those in an expression, and what they mean among the source's
 // columns.
 void name_columns(Expr& expr, SelectStmt& source);
+
+// An EXISTS that asks another one about its rows, as one over a join of both. So keys lead a run to the few
+// kinds of its bill, where it would try all that there are:
+//
+//   before  SELECT 1 FROM kind k WHERE EXISTS (SELECT 1 FROM item i WHERE i.bill = $1 AND i.kind = k.id)
+//   after   SELECT 1 FROM kind k CROSS JOIN item i WHERE i.bill = $1 AND i.kind = k.id
+//
+// Nothing where it asks none, or more than these. A bare name may have become ambiguous.
+std::optional<SelectStmt> join_searches(const SelectStmt& block, SuppliedRows supplied);
 
 // A block over joins as one over their rows, which are the same for all runs and can be kept:
 //

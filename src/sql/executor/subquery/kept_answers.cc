@@ -20,6 +20,7 @@
 #include "sql/planner/block_plan.h"
 #include "sql/planner/column_condition.h"
 #include "sql/planner/costs.h"
+#include "sql/planner/equalities.h"
 #include "sql/planner/join_plan.h"
 #include "sql/planner/output_columns.h"
 #include "sql/planner/row_order.h"
@@ -149,6 +150,11 @@ std::unique_ptr<KeptAnswers> KeptAnswers::plan(const QueryContext& queries, cons
                                                const Expr* node) {
   auto answers = plan_side(queries, block, node);
   if (answers != nullptr || node == nullptr || !node->as<ExistsExpr>()) return answers;
+  if (const auto joined = join_searches(block, SuppliedRows::of(queries.context)))
+    if (answers = plan_side(queries, *joined, node); answers != nullptr) {
+      answers->joins_searches_ = answers->are_far_ = true;
+      return answers;
+    }
   for (const SelectStmt& side : split_by_sides(block)) {
     auto of_side = plan_side(queries, side, node);
     if (of_side == nullptr) return nullptr;
@@ -168,7 +174,9 @@ std::unique_ptr<KeptAnswers> KeptAnswers::plan_side(const QueryContext& queries,
     return nullptr;
 
   SelectStmt source{.from = block.from, .joins = block.joins, .where_clause = block.where_clause};
-  std::vector<Expr> compared = take_compared(source);
+  std::vector<Expr> compared, of_run;
+  for (Expr& part : take_compared(source))
+    (any_expr(part, is_name) ? compared : of_run).push_back(with_equalities(std::move(part)));
   const std::optional<BinOp> bound = exists ? take_bound(compared) : std::nullopt;
   if (compared.empty() || !std::ranges::all_of(compared, is_equality) || any_expr(source, is_outer_value))
     return nullptr;
@@ -187,7 +195,8 @@ std::unique_ptr<KeptAnswers> KeptAnswers::plan_side(const QueryContext& queries,
   const SuppliedRows supplied = SuppliedRows::of(queries.context);
   const auto reads_more = [&](const Expr& expr) { return is_subquery(expr) || supplied.have(expr); };
   if (has_wildcard(answer) || any_child(answer.columns, expr_contains_window_function) ||
-      any_expr(answer, is_outer_value) || any_expr(answer, reads_more) || any_expr(compared, reads_more))
+      any_expr(answer, is_outer_value) || any_expr(answer, reads_more) || any_expr(compared, reads_more) ||
+      any_expr(of_run, reads_more))
     return nullptr;
   for (SelectColumn& column : answer.columns) name_columns(column.expr, source);
   for (OrderByItem& item : answer.order_by) name_columns(item.expr, source);
@@ -204,6 +213,7 @@ std::unique_ptr<KeptAnswers> KeptAnswers::plan_side(const QueryContext& queries,
   auto answers = std::unique_ptr<KeptAnswers>(new KeptAnswers(queries, std::move(source), std::move(answer),
                                                               std::move(compared), bound, node == nullptr));
   answers->untied_pairs_ = pairs;
+  if (!of_run.empty()) answers->of_run_ = conjoin(std::move(of_run));
   return answers;
 }
 
@@ -220,6 +230,7 @@ KeptAnswers::KeptAnswers(const QueryContext& queries, SelectStmt source, SelectS
 
 bool KeptAnswers::prepare(uint64_t cost_of_runs) {
   if (keys_) return other_side_->prepare(cost_of_runs);
+  if (joins_searches_) cost_of_runs /= 2;  // these have had as much for answers of their own
   if (cost_of_runs < next_try_) return true;
   next_try_ = 2 * cost_of_runs;
   const bool is_sorted = !answer_.order_by.empty();
@@ -349,6 +360,7 @@ bool KeptAnswers::make(RowStream& source, const ColumnScope& scope, JoinKeys key
     key_types_.push_back(column ? source.columns[*column].data_type.tag : ValueTag::Null);
   }
   wanted_ = std::move(keys.left);
+  if (of_run_) wanted_.front() = guard(*of_run_, std::move(wanted_.front()));
   keys_.emplace(std::move(row_keys), std::move(keys.look_ups), queries_.cancel());
   return true;
 }

@@ -38,6 +38,8 @@ namespace vorlane {
 // One with an OR has a row if it has one for a side of that, so each side has answers of its own:
 //
 //   EXISTS (SELECT 1 FROM price s WHERE s.product = $1 AND (s.since > $2 OR s.since = $2 AND s.id > $3))
+//
+// Where it asks another EXISTS about its rows, the answers come from a join of both (`join_searches`).
 class KeptAnswers {
  public:
   // For the subquery of a node, or for a LATERAL one without. Null: its runs differ in more. The context
@@ -80,13 +82,15 @@ class KeptAnswers {
   const SelectStmt answer_;           // what a run makes of its rows
   const std::vector<Expr> compared_;  // what it wants of them
   const std::optional<BinOp> bound_;  // the last of these wants this, and no equality
+  std::optional<Expr> of_run_;        // what it says of its own values alone
   const bool aggregates_;
   const bool shows_order_;   // of the rows that a run gives
   const TablePtr table_;     // null: the source is more than one table
   uint64_t next_try_ = 0;    // when the runs have cost so much
   double untied_pairs_ = 0;  // of which the answers may be made
   bool are_far_ = false;
-  bool has_ties_ = false;  // between columns that a run compares with one value
+  bool joins_searches_ = false;  // that the runs ask one by one
+  bool has_ties_ = false;        // between columns that a run compares with one value
 
   const ColumnScope no_names_;
   const RowEvaluator evaluate_{queries_.context, no_names_};
