@@ -1,6 +1,7 @@
 #include "sql/executor/subquery/outer_row.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/ascii.h"
 
@@ -22,16 +23,17 @@ std::vector<Source> sources_of(const SelectStmt& select) {
 
 }  // namespace
 
-OuterRow::OuterRow(const ColumnScope& columns, std::string_view qualifier, std::string_view name)
-    : columns_(&columns) {
+OuterRow::OuterRow(const ColumnScope& columns, std::string_view qualifier, std::string_view name,
+                   std::vector<KnownColumn> known)
+    : columns_(&columns), known_(std::move(known)) {
   const std::string in_scope = ascii_lower(qualifier);
   qualifiers_.push_back({in_scope, in_scope});
   if (!equals_ignore_case(qualifier, name)) qualifiers_.push_back({ascii_lower(name), in_scope});
 }
 
 // A table that has an alias goes by its own name as well, unless another source could be meant.
-OuterRow::OuterRow(const ColumnScope& columns, const SelectStmt& select)
-    : OuterRow(columns, select.from.qualifier(), select.from.name) {
+OuterRow::OuterRow(const ColumnScope& columns, const SelectStmt& select, std::vector<KnownColumn> known)
+    : OuterRow(columns, select.from.qualifier(), select.from.name, std::move(known)) {
   if (select.joins.empty()) return;
   qualifiers_.clear();
   const std::vector<Source> sources = sources_of(select);

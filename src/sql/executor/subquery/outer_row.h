@@ -1,11 +1,13 @@
 #pragma once
 
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "sql/eval/column_scope.h"
+#include "sql/planner/known_column.h"
 #include "sql/tree/query.h"
 
 namespace vorlane {
@@ -14,13 +16,16 @@ namespace vorlane {
 class OuterRow {
  public:
   // The row of one source, whose columns have bare names. The scope outlives it.
-  OuterRow(const ColumnScope& columns, std::string_view qualifier, std::string_view name);
+  OuterRow(const ColumnScope& columns, std::string_view qualifier, std::string_view name,
+           std::vector<KnownColumn> known = {});
 
   // The row that a block's FROM makes. When it joins sources, their qualifiers stand in front of the columns'
   // names; a source that has no column there, because it is still to come, is passed over.
-  OuterRow(const ColumnScope& columns, const SelectStmt& select);
+  OuterRow(const ColumnScope& columns, const SelectStmt& select, std::vector<KnownColumn> known = {});
 
   const ColumnScope& columns() const noexcept { return *columns_; }
+  // What they are. Empty: nobody knows.
+  std::span<const KnownColumn> known() const noexcept { return known_; }
 
   // The position that a name means, if any. Names are lower-case. Fails with `AmbiguousColumn`, and with
   // `ColumnNotFound` for a column that a source of the row lacks.
@@ -35,6 +40,7 @@ class OuterRow {
   };
 
   const ColumnScope* columns_;
+  std::vector<KnownColumn> known_;
   std::vector<Qualifier> qualifiers_;
 };
 

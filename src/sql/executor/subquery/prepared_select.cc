@@ -108,7 +108,7 @@ PreparedSelect::PreparedSelect(const QueryContext& queries, SelectStmt block, co
       known_(table != nullptr ? known_columns(*table) : std::vector<KnownColumn>()),
       supplied_(SuppliedRows::of(queries.context)) {
   const bool may_vary = any_expr(select, varies_by_call);
-  const OuterRow row(scope, select);
+  const OuterRow row(scope, select, known_);
   SubquerySlots made(queries, row);
   if (select.where_clause && table != nullptr)
     made.prepare_where(*select.where_clause, *table, count_wanted_rows(queries, select, *table));

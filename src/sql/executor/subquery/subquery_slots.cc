@@ -9,14 +9,17 @@
 #include "base/eager.h"
 #include "base/error.h"
 #include "sql/eval/bind_names.h"
+#include "sql/executor/select/source_name.h"
 #include "sql/executor/subquery/prepared_select.h"
 #include "sql/executor/subquery/run_subquery.h"
+#include "sql/executor/subquery/tied_sources.h"
 #include "sql/planner/column_condition.h"
+#include "sql/planner/output_columns.h"
 #include "sql/planner/safe_condition.h"
-#include "sql/planner/table_columns.h"
 #include "sql/planner/table_select.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
+#include "sql/value/sql_error.h"
 #include "sql/value/value_set.h"
 
 namespace vorlane {
@@ -26,6 +29,9 @@ constexpr size_t kMostResults = unless_eager(1 << 18, 8);  // some 35 MB
 constexpr uint64_t kMostResultBytes = 64 << 20;            // beside that: of texts, arrays and sets
 // Among more, to find one costs as much as a run that is grouped with others.
 constexpr size_t kMostGroupedResults = kBatchSize;
+
+// Of what only the row around a subquery ties together. Each takes three times as long to prepare.
+constexpr size_t kMostUntiedJoins = 3;
 
 constexpr size_t kFewestRowsAhead = unless_eager(16, 2);  // that pay for running together
 
@@ -50,10 +56,19 @@ std::pair<BinOp, Quantifier> comparison_of(const Expr& expr) {
   return {BinOp::Eq, Quantifier::Any};
 }
 
-// NOT EXISTS, NOT IN and ALL.
-bool is_true_of_no_rows(const Expr& expr) {
+// Of the rows of a subquery, or of those that have some value.
+bool is_count(const Expr& expr) {
+  const auto* function = expr.as<FunctionExpr>();
+  return expr.as<CountStarExpr>() ||
+         (function != nullptr && function->call->name.view() == "COUNT" && !function->call->distinct);
+}
+
+// What a test or a count gives where the subquery has no rows: NOT EXISTS, NOT IN and ALL are true then.
+LiteralExpr answer_to_no_rows(const Expr& expr) {
+  if (expr.as<ScalarSubqueryExpr>()) return {Value::integer(0)};
   const auto* exists = expr.as<ExistsExpr>();
-  return exists != nullptr ? exists->negated : comparison_of(expr).second == Quantifier::All;
+  return {
+      Value::boolean(exists != nullptr ? exists->negated : comparison_of(expr).second == Quantifier::All)};
 }
 
 // Whether one more condition leaves the block those of its rows that have a value.
@@ -128,12 +143,12 @@ void SubquerySlots::prepare(Expr& expr, Use use) {
   for_each_child(expr, [&](Expr& child) { prepare(child, of_children); });
   if (!is_subquery(expr)) return;
 
-  const bool is_tested = use == Use::Part && !expr.as<ScalarSubqueryExpr>();
-  auto outer = is_tested ? take_outer_parts(subquery_of(expr)) : std::nullopt;
-  const bool is_true_without = outer && is_true_of_no_rows(expr);
+  auto outer = take_outer_parts(expr, use);
+  auto untied = take_untied_sources(expr, use, outer.has_value());
+  const bool is_guarded = outer || untied;
   limit_rows(expr);
   OuterReferences references = bind_outer_references(queries_, *row_, subquery_of(expr));
-  if (references.empty() && !is_conditional && !outer) {
+  if (references.empty() && !is_conditional && !is_guarded) {
     const bool may_search = asking_ != nullptr && !references.reads_further_out();
     if (const auto search = may_search ? find_member_search(queries_, expr, *asking_) : std::nullopt) {
       Expr written = std::exchange(expr, add_member_slots(*search));
@@ -144,14 +159,32 @@ void SubquerySlots::prepare(Expr& expr, Use use) {
     expr = run_subquery(queries_, expr, &row_->columns());
     return;
   }
-  if (use == Use::Part) search_own_value(expr, references, outer.has_value());
+  expr = add_slot_for(std::move(expr), std::move(references), use, is_guarded);
+  if (untied) expr = answer_with(*std::move(untied), std::move(expr));
+  if (!outer) return;
+  expr =
+      guard(std::move(outer->condition), std::move(expr));  // AND might give the rows the order of an index
+  if (!outer->value_without) return;
+  prepare(*outer->value_without, Use::Conditional);
+  expr.as<CaseExpr>()->else_result = boxed(*std::move(outer->value_without));
+}
+
+Expr SubquerySlots::add_slot_for(Expr expr, OuterReferences references, Use use, bool is_guarded) {
+  if (use == Use::Part) search_own_value(expr, references, is_guarded);
   const Expr* operand = operand_of(expr);
   const bool compares_aggregate = operand != nullptr && expr_contains_aggregate_or_window(*operand);
-  expr = compares_aggregate ? add_array_slot(std::move(expr), std::move(references))
-                            : add_slot(std::move(expr), std::move(references), false);
-  if (!outer) return;
-  expr = guard(*std::move(outer), std::move(expr));  // AND might give the rows the order of an index
-  if (is_true_without) expr.as<CaseExpr>()->else_result = boxed(LiteralExpr{Value::boolean(true)});
+  if (compares_aggregate) return add_array_slot(std::move(expr), std::move(references));
+  return add_slot(std::move(expr), std::move(references), false);
+}
+
+// Whether a name in a subquery's block means a column of the row around it.
+bool SubquerySlots::is_outer_name(const Expr& name, const SelectStmt& block) const {
+  const auto is_elsewhere = [&](const FromItem& source) { return is_of_other_source(name, source); };
+  if (!is_elsewhere(block.from) || !std::ranges::all_of(block.joins, is_elsewhere, &JoinClause::source))
+    return false;
+  const auto* column = name.as<QualifiedColumnExpr>();
+  const auto position = row_->find_qualified(ascii_lower(column->table), ascii_lower(column->column));
+  return position && position == named_position(name, row_->columns(), SuppliedRows::of(queries_.context));
 }
 
 // Takes out of a subquery's WHERE what reads nothing but the row around it, and cannot fail. Tested before
@@ -159,31 +192,102 @@ void SubquerySlots::prepare(Expr& expr, Use use) {
 //
 //   before  NOT EXISTS (SELECT 1 FROM client WHERE id = b.client AND b.price = 5)
 //   after   CASE WHEN b.price = 5 THEN NOT EXISTS (SELECT 1 FROM client WHERE id = b.client) ELSE TRUE END
-std::optional<Expr> SubquerySlots::take_outer_parts(SelectStmt& block) const {
-  if (!block.where_clause || !keeps_rows_apart(block)) return std::nullopt;
-  const auto known = asking_ != nullptr ? known_columns(asking_->table) : std::vector<KnownColumn>();
+std::optional<SubquerySlots::OuterParts> SubquerySlots::take_outer_parts(Expr& subquery, Use use) const {
+  const bool is_scalar = subquery.as<ScalarSubqueryExpr>() != nullptr;
+  SelectStmt& block = subquery_of(subquery);
+  const bool gives_rows_only = keeps_rows_apart(block);
+  if (!block.where_clause || !(gives_rows_only || is_scalar)) return std::nullopt;
   const SuppliedRows supplied = SuppliedRows::of(queries_.context);
-  const auto is_outer_name = [&](const Expr& name) {
-    const auto is_elsewhere = [&](const FromItem& source) { return is_of_other_source(name, source); };
-    if (!is_elsewhere(block.from) || !std::ranges::all_of(block.joins, is_elsewhere, &JoinClause::source))
-      return false;
-    const auto* column = name.as<QualifiedColumnExpr>();
-    const auto position = row_->find_qualified(ascii_lower(column->table), ascii_lower(column->column));
-    return position && position == named_position(name, row_->columns(), supplied);
-  };
   const auto stays = [&](Expr part) {
     const auto is_own = [&](const Expr& node) {
-      return is_subquery(node) || varies_by_call(node) || (is_name(node) && !is_outer_name(node));
+      return is_subquery(node) || varies_by_call(node) || (is_name(node) && !is_outer_name(node, block)) ||
+             (use != Use::Part && node.as<CollateExpr>());  // that would hold for a comparison around
     };
     if (!any_expr(part, is_name) || any_expr(part, is_own)) return true;
     bind_names(part, row_->columns(), supplied);
-    return !is_safe_condition(part, known);
+    return !is_safe_condition(part, row_->known());
   };
   std::vector<Expr> outer, own;
   for (const Expr* part : split_conjuncts(*block.where_clause)) (stays(*part) ? own : outer).push_back(*part);
   if (outer.empty()) return std::nullopt;
+  OuterParts parts{conjoin(std::move(outer))};
+  if (!is_scalar) {
+    parts.value_without = answer_to_no_rows(subquery);
+  } else if (!gives_rows_only) {
+    block.where_clause = LiteralExpr{Value::boolean(false)};
+    parts.value_without = subquery;
+  }
   block.where_clause = own.empty() ? std::nullopt : std::optional(conjoin(std::move(own)));
-  return conjoin(std::move(outer));
+  return parts;
+}
+
+// Sources that only the row around a subquery ties to what it selects are counted by themselves, which leaves
+// less that differs from row to row:
+//
+//   before  n.id NOT IN (SELECT l.note FROM label l JOIN folder f ON f.id = n.folder)
+//   after   CASE WHEN <count> THEN n.id NOT IN (SELECT l.note FROM label l)
+//                WHEN <count> IS NULL THEN <before> ELSE TRUE END
+//   count   (SELECT COUNT(*) FROM folder f WHERE f.id = n.folder)
+//
+// It is NULL if it fails. Where that or the rest does, the subquery as it was written tells whether anybody
+// comes to what fails. Among tables, the rest is asked first if the count differs from row to row: an n.id
+// that is no label's decides alone.
+std::optional<SubquerySlots::Untied> SubquerySlots::take_untied_sources(Expr& expr, Use use,
+                                                                        bool is_guarded) {
+  SelectStmt& block = subquery_of(expr);
+  const bool is_scalar = expr.as<ScalarSubqueryExpr>();
+  if (block.joins.empty() || block.joins.size() > kMostUntiedJoins || block.columns.size() != 1 ||
+      !keeps_first_row(block) || block.limit || (has_wildcard(block) && !expr.as<ExistsExpr>()) ||
+      any_expr(block, varies_by_call) ||
+      (is_scalar ? !is_count(block.columns.front().expr)
+                 : any_child(block.columns, expr_contains_aggregate_or_window)))
+    return std::nullopt;
+  const auto reads_row = [this](const SelectStmt& reader) {
+    const auto is_outer = [&](const Expr& node) { return is_name(node) && is_outer_name(node, reader); };
+    return any_expr(reader.where_clause, is_outer) ||
+           std::ranges::any_of(reader.joins,
+                               [&](const JoinClause& join) { return any_expr(join.on_clause, is_outer); });
+  };
+  if (!reads_row(block)) return std::nullopt;
+  Untied untied{.whole = expr, .without_rows = answer_to_no_rows(expr), .counts = is_scalar};
+  auto taken = split_untied(block);
+  if (!taken) return std::nullopt;
+  limit_rows(untied.whole);
+  OuterReferences references = bind_outer_references(queries_, *row_, subquery_of(untied.whole));
+  untied.whole = add_slot_for(std::move(untied.whole), std::move(references), use, is_guarded);
+  const size_t first = slots_.size();
+  untied.whole_slot.index = kFirstInputSlot + static_cast<uint32_t>(first - 1);
+
+  // Whether one of several rows fails must not hang on which comes first.
+  const bool counts = is_scalar || (taken->where_clause && !is_safe_condition(*taken->where_clause));
+  if (!counts) taken->columns.front().expr = LiteralExpr{Value::integer(1)};
+  const auto is_table = [&](const FromItem& item) {
+    return item.is_named() && find_source_table(queries_, item.name) != nullptr;
+  };
+  untied.may_wait = !untied.counts && reads_row(*taken) && is_table(block.from) &&
+                    std::ranges::all_of(block.joins, is_table, &JoinClause::source);
+  auto others = make_box<SelectStmt>(*std::move(taken));
+  untied.count = counts ? Expr(ScalarSubqueryExpr{std::move(others)}) : ExistsExpr{std::move(others)};
+  prepare(untied.count, Use::Conditional);
+  for (size_t slot = first; slot < slots_.size(); ++slot) slots_[slot].query->instead = LiteralExpr();
+  return untied;
+}
+
+// What a subquery gives of which the last slot gives the rest.
+Expr SubquerySlots::answer_with(Untied untied, Expr rest) {
+  std::optional<Expr>& instead = slots_.back().query->instead;
+  if (untied.counts) {
+    instead = LiteralExpr();
+    rest = CoalesceExpr{{binary(std::move(rest), BinOp::Mul, untied.count), untied.whole}};
+  } else {
+    instead = untied.whole_slot;
+  }
+  CaseExpr answer{.else_result = boxed(untied.without_rows)};
+  if (untied.may_wait)
+    answer.branches = {{binary(rest, BinOp::Eq, untied.without_rows), untied.without_rows}};
+  answer.branches.push_back({untied.count, std::move(rest)});
+  answer.branches.push_back({IsNullExpr{boxed(untied.count)}, untied.whole});
+  return answer;
 }
 
 // An IN of which each row, or each value, has a set of its own. To look for that value is less work:
@@ -332,8 +436,13 @@ Expr SubquerySlots::run(Slot& slot) const {
     if (auto found = look_up_member(queries_, slot.query->subquery, nullptr)) return *std::move(found);
   if (slot.plan == nullptr)
     slot.plan = std::make_unique<SubqueryPlan>(queries_, slot.query->subquery, slot.query->references);
-  slot.plan->set_values(slot.values);
-  return answer_of(slot);
+  try {
+    slot.plan->set_values(slot.values);
+    return answer_of(slot);
+  } catch (const SqlError&) {
+    if (!slot.query->instead) throw;
+    return *slot.query->instead;
+  }
 }
 
 Expr SubquerySlots::answer_of(Slot& slot) {

@@ -23,9 +23,10 @@ namespace vorlane {
 struct SlotQuery {
   Expr subquery;  // the node, with its operand if it has one
   OuterReferences references;
-  bool is_array;              // the result is what the subquery gives, as an array
-  bool keeps_results = true;  // by what the references have read: the same gives the same
-  bool varies = false;        // the same row may give another value
+  bool is_array;                     // the result is what the subquery gives, as an array
+  bool keeps_results = true;         // by what the references have read: the same gives the same
+  bool varies = false;               // the same row may give another value
+  std::optional<Expr> instead = {};  // of the result, where it fails
 };
 using SlotQueries = std::vector<std::shared_ptr<SlotQuery>>;
 
@@ -102,8 +103,24 @@ class SubquerySlots final : public InputSlotSource {
   // A part of WHERE is true or left out; a conditional expression may not be asked for.
   enum class Use : uint8_t { Value, Part, Conditional };
   void prepare(Expr& expr, Use use);
-  std::optional<Expr> take_outer_parts(SelectStmt& block) const;
+  struct OuterParts {
+    Expr condition;
+    std::optional<Expr> value_without = {};  // of the subquery; nothing: NULL
+  };
+  std::optional<OuterParts> take_outer_parts(Expr& subquery, Use use) const;
+  bool is_outer_name(const Expr& name, const SelectStmt& block) const;
+  // The sources taken out of a subquery, by how many rows they have.
+  struct Untied {
+    Expr count = {}, whole;
+    InputRefExpr whole_slot = {};
+    LiteralExpr without_rows;
+    bool counts;            // what the subquery is asked for
+    bool may_wait = false;  // the count, until the rest has not decided alone
+  };
+  std::optional<Untied> take_untied_sources(Expr& expr, Use use, bool is_guarded);
+  Expr answer_with(Untied untied, Expr rest);
   void search_own_value(Expr& part, OuterReferences& references, bool is_guarded) const;
+  Expr add_slot_for(Expr expr, OuterReferences references, Use use, bool is_guarded);
   Expr add_member_slots(const MemberSearch& search);
   Expr add_array_slot(Expr subquery, OuterReferences references);
   InputRefExpr add_slot(Expr subquery, OuterReferences references, bool is_array);

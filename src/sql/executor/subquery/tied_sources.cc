@@ -6,6 +6,7 @@
 #include "base/ascii.h"
 #include "sql/planner/equalities.h"
 #include "sql/planner/join_plan.h"
+#include "sql/planner/safe_condition.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
 
@@ -53,6 +54,38 @@ bool TiedSources::tie(const std::optional<Expr>& conditions, const SelectStmt& b
       std::ranges::replace(groups_, size_t{groups_[source]}, size_t{groups_[read->front()]});
   }
   return true;
+}
+
+std::optional<SelectStmt> split_untied(SelectStmt& block) {
+  const size_t count = block.joins.size() + 1;
+  const auto ties = TiedSources::find(block);
+  const auto selected = TiedSources::read_by(block.columns.front().expr, block, count);
+  if (!ties || !selected || !std::ranges::all_of(block.joins, is_inner, &JoinClause::join_type))
+    return std::nullopt;
+  const size_t group = ties->group_of(selected->empty() ? 0 : selected->front());
+  const auto stays = [&](size_t source) { return ties->group_of(source) == group; };
+  if (ties->are_one_group() || !std::ranges::all_of(*selected, stays)) return std::nullopt;
+
+  SelectStmt left{.columns = block.columns}, taken{.columns = {{SelectColumn::Expression, CountStarExpr()}}};
+  for (size_t source = 0; source < count; ++source) {
+    SelectStmt& reader = stays(source) ? left : taken;
+    if (reader.from == FromItem())
+      reader.from = from_item(block, source);
+    else
+      reader.joins.push_back({JoinType::Cross, from_item(block, source)});
+  }
+  const auto add_parts = [&](const std::optional<Expr>& condition) {
+    return !condition || std::ranges::all_of(split_conjuncts(*condition), [&](const Expr* part) {
+      const auto read = TiedSources::read_by(*part, block, count);
+      const bool is_left = std::ranges::all_of(*read, stays);
+      add_conditions({*part}, (is_left ? left : taken).where_clause);
+      return is_left || std::ranges::none_of(*read, stays);
+    });
+  };
+  if (!std::ranges::all_of(block.joins, add_parts, &JoinClause::on_clause) || !add_parts(block.where_clause))
+    return std::nullopt;
+  block = std::move(left);
+  return taken;
 }
 
 }  // namespace vorlane

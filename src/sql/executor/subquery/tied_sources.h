@@ -34,4 +34,8 @@ class TiedSources {
   std::vector<size_t> groups_;  // by source
 };
 
+// Takes out of a block over inner joins all that nothing ties to the group of its only column, and gives the
+// block that counts the rows of that. Nothing: there is none, or that is not clear.
+std::optional<SelectStmt> split_untied(SelectStmt& block);
+
 }  // namespace vorlane

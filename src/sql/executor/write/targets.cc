@@ -57,7 +57,9 @@ TargetSearch::TargetSearch(const TableSchema& table, std::string_view name, cons
                   supplied);
 }
 
-OuterRow TargetSearch::outer_row() const { return {table_scope(table_), name_, table_.name}; }
+OuterRow TargetSearch::outer_row() const {
+  return {table_scope(table_), name_, table_.name, known_columns(table_)};
+}
 
 std::vector<TargetRow> TargetSearch::find(const QueryContext& queries, ChangedTable& table) const {
   std::vector<TargetRow> rows;
