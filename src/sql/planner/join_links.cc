@@ -43,6 +43,13 @@ bool equates_values(const JoinDraft& draft, const JoinCondition& condition) {
          });
 }
 
+void find_same_columns(JoinDraft& draft) {
+  for (const JoinPlan::Source& source : draft.plan.sources)
+    for (const JoinCondition& condition : source.on)
+      if (is_inner(source.type) && equates_values(draft, condition))
+        draft.plan.same_columns.emplace_back(condition.columns.front(), condition.columns.back());
+}
+
 // What must equal a reference is one, too: where p.id = m.project AND m.project = t.project, p.id =
 // t.project. So a row that names no parent can go before it meets others like it, whichever comes first.
 void add_implied_keys(JoinDraft& draft) {
@@ -197,6 +204,7 @@ void add_bounds(JoinDraft& draft, uint32_t join) {
 void add_links(JoinDraft& draft) {
   for (uint32_t join = 1; join < draft.count(); ++join) write_equalities(draft, join);
   add_implied_keys(draft);
+  find_same_columns(draft);
   for (uint32_t join = 1; join < draft.count(); ++join) {
     for (const JoinCondition& condition : draft.plan.sources[join].on) add_links(draft, join, condition);
     add_bounds(draft, join);

@@ -116,6 +116,8 @@ struct JoinPlan {
   std::vector<Link> links;
   std::vector<EitherLink> either_links;
   std::vector<Bound> bounds;
+  // Columns of two sources that have the same value in each joined row.
+  std::vector<std::pair<uint32_t, uint32_t>> same_columns;
   Order order = Order::Written;
   bool restores_order = false;  // the rows of a shorter one are sorted back, since somebody can tell
   // Where the first rows of the block are what the joins make of the first rows of one source. Without ORDER
@@ -128,6 +130,7 @@ struct JoinPlan {
     std::optional<LeadingColumn> leading = {};        // where the block makes groups, in rows of the source
     // Whether the source may come to them without making all of its rows.
     bool has_way = true;
+    bool decides = false;  // ORDER BY says nothing of other sources
 
     bool are_as_they_come() const noexcept { return order_by.empty() && !leading; }
   };

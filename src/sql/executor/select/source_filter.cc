@@ -21,9 +21,20 @@ bool passes_unnoticed(const JoinPlan::Source& source) {
   return passes_left_rows(source.type) && source.kind != JoinItem::Lateral && source.has_safe_conditions();
 }
 
-// The only source that a part of WHERE with slots reads.
-std::optional<uint32_t> find_only_source(const PreparedSelect& prepared, const JoinPlan& plan,
-                                         SuppliedRows supplied, const Expr& part) {
+// The column of the source that has the value of another one: its own, or the id that a reference names.
+std::optional<uint32_t> column_in(const JoinPlan& plan, uint32_t number, uint32_t column) {
+  const JoinPlan::Source& source = plan.sources[number];
+  if (column - source.first_column < source.columns.size()) return column;
+  for (const auto& [one, other] : plan.same_columns) {
+    if (one == column && source.has_id(other)) return other;
+    if (other == column && source.has_id(one)) return one;
+  }
+  return std::nullopt;
+}
+
+// What a part of WHERE with slots reads of the joined rows.
+std::vector<uint32_t> find_columns(const PreparedSelect& prepared, const JoinPlan& plan,
+                                   SuppliedRows supplied, const Expr& part) {
   std::vector<uint32_t> columns = slot_columns(prepared.slots_of(part));
   any_expr(part, [&](const Expr& expr) {
     const uint32_t column = named_position(expr, plan.scope, supplied);
@@ -31,7 +42,16 @@ std::optional<uint32_t> find_only_source(const PreparedSelect& prepared, const J
     return false;
   });
   for (uint32_t& column : columns) column = plan.output[column];
-  return plan.find_only_source(columns);
+  return columns;
+}
+
+// A source that can tell all of these.
+std::optional<uint32_t> find_source_with(const JoinPlan& plan, std::span<const uint32_t> columns) {
+  for (uint32_t source = 0; source < plan.sources.size() && !columns.empty(); ++source)
+    if (std::ranges::all_of(columns,
+                            [&](uint32_t column) { return column_in(plan, source, column).has_value(); }))
+      return source;
+  return std::nullopt;
 }
 
 // The work that something takes.
@@ -57,15 +77,21 @@ SourceFilter::SourceFilter(Txn& txn, const PreparedSelect& prepared, const JoinP
     return;
   for (const Expr* part : split_conjuncts(*where)) {
     ++all_parts_;
-    const auto only = find_only_source(prepared, plan, SuppliedRows::of(block.context()), *part);
-    if (!only || !reads_slot(*part) || !passes_right_rows(plan.sources[*only].type)) continue;
-    parts_[*only].all.as<AllOfExpr>()->conditions.push_back(*part);
-    parts_[*only].attempt.as<AllOfExpr>()->conditions.push_back(*part);
+    if (!reads_slot(*part)) continue;
+    const auto columns = find_columns(prepared, plan, SuppliedRows::of(block.context()), *part);
+    const auto only = plan.find_only_source(columns);
+    const auto source = only ? only : find_source_with(plan, columns);
+    if (!source || !passes_right_rows(plan.sources[*source].type)) continue;
+    Parts& parts = parts_[*source];
+    parts.read_references = !only && (parts.count() == 0 || parts.read_references);
+    parts.all.as<AllOfExpr>()->conditions.push_back(*part);
+    parts.attempt.as<AllOfExpr>()->conditions.push_back(*part);
   }
 }
 
 std::optional<ColumnRows> SourceFilter::test(uint32_t source, const ColumnRows& rows, double work_behind) {
-  if (work_behind < static_cast<double>(rows.size() * kRowsPerLookup)) return std::nullopt;
+  const uint64_t least_work = parts_[source].read_references ? kRowsPerQuery : kRowsPerLookup;
+  if (work_behind < static_cast<double>(rows.size() * least_work)) return std::nullopt;
   ColumnRows passing(0);
   const auto test_all = [&] {
     try {
@@ -141,9 +167,10 @@ ColumnRows SourceFilter::find_passing(uint32_t source, const ColumnRows& rows, c
 void SourceFilter::leave_out_rows(uint32_t source, const Expr& condition, Batch& batch) const {
   const uint32_t first = plan_.sources[source].first_column;
   Batch joined{.size = batch.size, .columns = {}, .rows = batch.rows};
-  for (const uint32_t column : plan_.output)
-    joined.columns.push_back(column - first < batch.columns.size() ? batch.columns[column - first]
-                                                                   : Column());
+  for (const uint32_t column : plan_.output) {
+    const auto own = column_in(plan_, source, column);
+    joined.columns.push_back(own ? batch.columns[*own - first] : Column());
+  }
   block_.leave_out_early(condition, joined);
   batch.rows = std::move(joined.rows);
 }

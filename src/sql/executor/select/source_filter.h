@@ -45,6 +45,7 @@ class SourceFilter {
   // The parts of WHERE that read one source, as they are and as an attempt.
   struct Parts {
     Expr all = AllOfExpr(), attempt = AllOfExpr{.is_attempt = true};
+    bool read_references = false;  // all of them do: perhaps the joined rows name few of the source
 
     size_t count() const { return all.as<AllOfExpr>()->conditions.size(); }
   };
