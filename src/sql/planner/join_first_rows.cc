@@ -78,8 +78,9 @@ std::optional<JoinPlan::FirstRows> find_first_of_rows(JoinDraft& draft) {
         {.expr = InputRefExpr{columns[i] - source.first_column, draft.scope.collation_of(columns[i])},
          .descending = order_by[i].descending,
          .nulls_first = order_by[i].nulls_first});
-  // Nobody knows how many rows of a stream are equal, so nothing else may decide between these.
-  first.has_way = number == 0 && first.order_by.size() == columns.size();
+  first.decides = first.order_by.size() == columns.size();
+  // Where something else decides between equal rows of a stream, nobody knows how many these are.
+  first.has_way = number == 0 && first.decides;
   if (source.table == nullptr) return first;
   first.order = find_order_in_table(draft, number, order_by, std::move(columns));
   first.has_way = first.order.has_value();

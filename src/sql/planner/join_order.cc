@@ -439,7 +439,8 @@ Route linked_route(const JoinPlan& plan, uint32_t first, SourceCounts& rows) {
   return best;
 }
 
-// Another order than the written one, where that is far better.
+// Another order than the written one, where that is far better. It has no sources where only the rows of the
+// first one tell: to read these takes less than the pairs that it seems to make.
 std::optional<Order> find_shorter_order(const JoinPlan& plan, SourceCounts& rows) {
   if (plan.order != JoinPlan::Order::Shorter) return std::nullopt;
   const Order order = written_order(plan);
@@ -449,6 +450,7 @@ std::optional<Order> find_shorter_order(const JoinPlan& plan, SourceCounts& rows
   for (size_t i = 1; i < end; ++i) written.add(order[i]);
   const double pairs = written.pairs();
   if (!rows.are_many(pairs)) return std::nullopt;
+  if (written.is_guessed() && rows[0].kept == nullptr && !rows[0].is_too_large) return Order();
   for (size_t i = end; i < order.size(); ++i) written.add(order[i]);
   const Route route = linked_route(plan, 0, rows);
   const bool spares_pairs = kWorthwhile * (route.pairs() + route.made()) < pairs &&
@@ -519,6 +521,7 @@ std::vector<JoinStep> arrange_steps(const JoinPlan& plan, uint32_t first, std::s
                                     const StatementContext& context) {
   SourceCounts counts(plan, rows, context);
   const std::optional<Order> shorter = find_shorter_order(plan, counts);
+  if (shorter && shorter->empty()) return {};
   const Order order = shorter                              ? *shorter
                       : plan.order == JoinPlan::Order::Any ? linked_route(plan, first, counts).order()
                                                            : written_order(plan);

@@ -34,7 +34,7 @@ struct SourceRows {
 };
 
 // The steps of one run, which refer to the plan. The first one only names the source to begin with: mostly
-// `first`, which is 0 where the plan's order is the written one.
+// `first`, which is 0 where the plan's order is the written one. None: its rows have to be kept to tell.
 std::vector<JoinStep> arrange_steps(const JoinPlan& plan, uint32_t first, std::span<const SourceRows> rows,
                                     const StatementContext& context);
 

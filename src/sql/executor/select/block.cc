@@ -94,7 +94,12 @@ void SelectBlock::select_compared(const BatchProducer& produce, const BatchSink&
   RowWindow window = this->window();
   if (plan_.sort_by.empty()) return read_compared(produce, through(window, sink));
   RowSorter sorter(plan_.compared.size(), plan_.sort_by, window.end(), Ties::Stable, evaluate_.cancel());
-  read_compared(produce, sorter.sink());
+  const BatchSink sort = sorter.sink();
+  uint64_t missing = window.end();
+  read_compared(produce, [&](Batch& batch) {
+    missing -= std::min<uint64_t>(missing, batch.rows.size());
+    return sort(batch) && !(rows_have_order_ && missing == 0);
+  });
   if (plan_.projects_first)
     sorter.hand_to(through(window, sink), output().size());
   else

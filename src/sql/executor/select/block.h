@@ -41,6 +41,8 @@ class SelectBlock {
 
   // Whether the next rows meet WHERE anyway.
   void trust_rows(bool meet_where) noexcept { rows_meet_where_ = meet_where; }
+  // Whether the rows of a run come in the order of ORDER BY: then no more are asked for than LIMIT wants.
+  void expect_order(bool has_order) noexcept { rows_have_order_ = has_order; }
 
   // These make the result of the rows that `produce` gives, and hand it to the sink as a BatchProducer does:
   // of the rows of the source,
@@ -68,7 +70,7 @@ class SelectBlock {
   Projection compared_{plan_.compared, evaluate_};
   // Each is made when a run comes to it first.
   std::optional<WhereFilter> where_;
-  bool rows_meet_where_ = false;
+  bool rows_meet_where_ = false, rows_have_order_ = false;
   std::unique_ptr<GroupRows> groups_;
 };
 

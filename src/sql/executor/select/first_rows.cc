@@ -103,14 +103,26 @@ RanOver keep_telling_rows(ColumnRows& rows, const std::optional<LeadingColumn>& 
   const RanOver ran_over = rows.size() < count ? RanOver::AllRows : RanOver::FirstRows;
   if (!leading || (!leading->is_extreme && ran_over == RanOver::AllRows)) return ran_over;
   const SortBy by{leading->position, {leading->as_order(), Collation::Binary}};
-  const std::vector<SortColumn> key = sort_columns(rows, {&by, 1});
-  const uint32_t last = leading->is_extreme ? 0 : sorted_rows(key, rows.size(), count, cancel).back();
+  if (!leading->is_extreme) {
+    leave_out_last(rows, {&by, 1}, count, cancel);
+    return ran_over;
+  }
+  const Column values = rows.column(by.column);
   std::vector<uint32_t> telling;
   for (uint32_t row = 0; row < rows.size(); ++row)
-    if (leading->is_extreme ? !key.front().values.is_null(row) : compare_rows(key, row, key, last) < 0)
-      telling.push_back(row);
+    if (!values.is_null(row)) telling.push_back(row);
   rows = rows.take(telling);
   return ran_over;
+}
+
+void leave_out_last(ColumnRows& rows, std::span<const SortBy> sort_by, uint64_t count,
+                    const CancelFlag* cancel) {
+  const std::vector<SortColumn> keys = sort_columns(rows, sort_by);
+  const uint32_t last = sorted_rows(keys, rows.size(), count, cancel).back();
+  std::vector<uint32_t> others;
+  for (uint32_t row = 0; row < rows.size(); ++row)
+    if (compare_rows(keys, row, keys, last) < 0) others.push_back(row);
+  rows = rows.take(others);
 }
 
 std::optional<Relation> take_first_rows(const QueryContext& queries, const SelectStmt& block, size_t number,

@@ -48,6 +48,10 @@ bool select_from_first_rows(const OpenBlock& block, const std::optional<LeadingC
 RanOver keep_telling_rows(ColumnRows& rows, const std::optional<LeadingColumn>& leading, uint64_t count,
                           const CancelFlag* cancel);
 
+// Leaves those of the first `count` rows that are not equal to the last one: of these there may be more.
+void leave_out_last(ColumnRows& rows, std::span<const SortBy> sort_by, uint64_t count,
+                    const CancelFlag* cancel);
+
 // So many of the first rows of an item of FROM in the wanted order. Rows that are not wanted may be among
 // them. A short way leads past few entries.
 std::optional<Relation> take_first_rows(const QueryContext& queries, const SelectStmt& block, size_t number,

@@ -143,7 +143,20 @@ RanOver FirstRowsReader::keep_first_rows(uint64_t count, FirstRowsBy way) {
                                                                    : ran_over;
   }
   if (!plan_.first_rows->leading) count = std::max<uint64_t>(count / partners_of_first_row(), 1);
-  return plan_.first_rows->order ? read_first_rows(count, way) : sort_out_first_rows(count, way);
+  const RanOver ran_over =
+      plan_.first_rows->order ? read_first_rows(count, way) : sort_out_first_rows(count, way);
+  if (ran_over != RanOver::None) sort_leading_rows();
+  return ran_over;
+}
+
+// Then the joins need not make all pairs of them to fill a page.
+void FirstRowsReader::sort_leading_rows() {
+  const JoinPlan::FirstRows& first = *plan_.first_rows;
+  if (!decides_alone() || first.order_by.empty() || !sources_[0].is_kept) return;
+  const ColumnRows& rows = sources_[0].kept_rows();
+  const std::vector<SortBy> sort_by = as_sort_by(first.order_by);
+  sources_.keep_only(
+      0, rows.take(sorted_rows(sort_columns(rows, sort_by), rows.size(), UINT64_MAX, queries_.cancel())));
 }
 
 RanOver FirstRowsReader::read_first_rows(uint64_t count, FirstRowsBy way) {
@@ -170,7 +183,7 @@ RanOver FirstRowsReader::read_first_rows(uint64_t count, FirstRowsBy way) {
 RanOver FirstRowsReader::make_first_rows(uint64_t count, FirstRowsBy way) {
   const JoinPlan::FirstRows& first_rows = *plan_.first_rows;
   const uint32_t number = first_rows.source;
-  if (!sources_[number].is_to_be_made() || !first_rows.has_way) return RanOver::None;
+  if (!sources_[number].is_to_be_made()) return RanOver::None;
   WantedOutput wanted{.conditions = sources_.find_own_conditions(number), .order_by = first_rows.order_by};
   for (const JoinPlan::Link& link : plan_.links)
     if (const JoinSource& from = sources_[link.from];
@@ -181,11 +194,19 @@ RanOver FirstRowsReader::make_first_rows(uint64_t count, FirstRowsBy way) {
   auto first = take_first_rows(queries_, select_, number, std::move(wanted), count, way);
   if (!first) return RanOver::None;
   const RanOver ran_over = keep_telling_rows(first->rows, first_rows.leading, count, queries_.cancel());
+  if (ran_over == RanOver::FirstRows && !first_rows.leading && !decides_alone())
+    leave_out_last(first->rows, as_sort_by(first_rows.order_by), count, queries_.cancel());
   JoinSource& source = sources_[number];
   source.open = nullptr;
   source.made = {std::make_shared<const Relation>(*std::move(first))};
   estimate_source(sources_, number);
   return ran_over;
+}
+
+// Whether equal rows stay in their own order. Else rows of sources before it, or what else ORDER BY says,
+// decide between them.
+bool FirstRowsReader::decides_alone() const {
+  return plan_.first_rows->source == 0 && plan_.first_rows->decides;
 }
 
 // Where neither keys nor a tree lead to them, all are read. That pays where the joins make many rows of each.
@@ -204,11 +225,9 @@ RanOver FirstRowsReader::sort_out_first_rows(uint64_t count, FirstRowsBy way) {
   const std::vector<SortBy> sort_by = as_sort_by(first.order_by);
   const std::vector<SortColumn> keys = sort_columns(all, sort_by);
   const uint32_t last = sorted_rows(keys, all.size(), count, queries_.cancel()).back();
-  // Rows of sources before it, or what else ORDER BY says, decide between equal ones; else their own order.
-  const bool decides_alone = first.source == 0 && first.order_by.size() == select_.order_by.size();
   const auto may_be_first = [&](uint32_t row) {
     const auto order = compare_rows(keys, row, keys, last);
-    return order < 0 || (order == 0 && (!decides_alone || row <= last));
+    return order < 0 || (order == 0 && (!decides_alone() || row <= last));
   };
   std::vector<uint32_t> rows;
   for (uint32_t row = 0; row < all.size(); ++row)
@@ -218,6 +237,21 @@ RanOver FirstRowsReader::sort_out_first_rows(uint64_t count, FirstRowsBy way) {
   if (rows.size() / 2 > count && !saves_much) return RanOver::None;
   sources_.keep_only(first.source, all.take(rows));
   return RanOver::FirstRows;
+}
+
+bool FirstRowsReader::give_order() const {
+  const JoinPlan::FirstRows& first = *plan_.first_rows;
+  if (!first.decides) return false;
+  if (first.order_by.empty()) return true;
+  if (!sources_[first.source].is_kept) return false;
+  const ColumnRows& rows = sources_[first.source].kept_rows();
+  const std::vector<SortBy> sort_by = as_sort_by(first.order_by);
+  const std::vector<SortColumn> keys = sort_columns(rows, sort_by);
+  for (uint32_t row = 1; row < rows.size(); ++row)
+    if (const auto order = compare_rows(keys, row - 1, keys, row);
+        order > 0 || (order < 0 && first.source > 0))
+      return false;
+  return true;
 }
 
 }  // namespace vorlane

@@ -32,6 +32,10 @@ class FirstRowsReader {
   // Keeps so many of them as all that the source has, if that way leads to them.
   RanOver keep_first_rows(uint64_t count, FirstRowsBy way);
 
+  // Whether the joins give the order of ORDER BY to what they make of the rows that are kept: these come in
+  // that order and lead the others, or are all equal.
+  bool give_order() const;
+
  private:
   bool narrow_first_rows(uint64_t count);
   // Reads those that may tell which of so many first rows have partners. False: one of them has failed.
@@ -41,6 +45,8 @@ class FirstRowsReader {
   RanOver read_first_rows(uint64_t count, FirstRowsBy way);
   RanOver make_first_rows(uint64_t count, FirstRowsBy way);
   RanOver sort_out_first_rows(uint64_t count, FirstRowsBy way);
+  void sort_leading_rows();
+  bool decides_alone() const;
 
   const QueryContext& queries_;
   const SelectStmt& select_;

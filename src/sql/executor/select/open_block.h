@@ -43,6 +43,8 @@ class OpenBlock {
   void leave_out_early(const Expr& condition, Batch& batch);
   // Whether the next rows meet all of WHERE anyway.
   void trust_rows(bool meet_where) noexcept { block_.trust_rows(meet_where); }
+  // Whether the rows of a run come in the order of ORDER BY.
+  void expect_order(bool has_order) noexcept { block_.expect_order(has_order); }
 
   // These make the result as those of a SelectBlock do: of the rows of the source,
   void run(const BatchProducer& produce, const BatchSink& sink);

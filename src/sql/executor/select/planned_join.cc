@@ -49,8 +49,8 @@ class PlannedJoin::Run {
       return arrange_steps(plan_, first, reader_.source_rows(), join_.queries_.context);
     };
     auto steps = try_arrange();
-    const bool is_possible = steps.front().source == first || reader_.try_to_keep(first);
-    return is_possible ? steps : try_arrange();
+    if (!steps.empty() && steps.front().source == first) return steps;
+    return reader_.try_to_keep(first) && !steps.empty() ? steps : try_arrange();
   }
 
   bool restores_order() const { return steps_.front().width > plan_.width; }
@@ -339,7 +339,9 @@ std::unique_ptr<JoinReader> PlannedJoin::take_reader(KeptSides* sides) {
 void PlannedJoin::run_over(JoinReader& reader, const BatchSink& sink, SourceFilter* filter) {
   if (filter != nullptr) filter->begin_run();
   reader.set_filter(filter);  // not before: it might ask for more rows than the first ones need
-  if (reader.keep_sources()) Run(*this, reader).hand_to(filter != nullptr ? filter->behind(sink) : sink);
+  if (!reader.keep_sources()) return;
+  gives_order_ = reader.gives_order();
+  Run(*this, reader).hand_to(filter != nullptr ? filter->behind(sink) : sink);
 }
 
 }  // namespace vorlane

@@ -62,6 +62,9 @@ class PlannedJoin {
   RanOver run_over_first_rows(uint64_t count, FirstRowsBy way, const BatchSink& sink, KeptSides* sides,
                               SourceFilter* filter);
 
+  // Whether it hands on the rows in the order of ORDER BY.
+  bool gives_order() const noexcept { return gives_order_; }
+
   // What it takes to run over all, as far as the trees tell.
   uint64_t expect_work(KeptSides* sides);
 
@@ -87,6 +90,7 @@ class PlannedJoin {
   std::vector<RelationPtr> whole_;  // the same: what a run has made of an item with all its rows; mostly null
   std::shared_ptr<const JoinPlan> plan_;
   std::unique_ptr<JoinReader> reader_;  // of the next run; null until somebody asks for that
+  bool gives_order_ = false;
 };
 
 }  // namespace vorlane

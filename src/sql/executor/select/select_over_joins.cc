@@ -222,11 +222,13 @@ class JoinBlock final : public RowStream {
     block_->run([this](const BatchSink& rows) { join_->run(trust(rows), &*sides_, find_filter()); }, sink);
   }
 
-  // A sink for the joined rows that spares them the rest of WHERE as long as this has failed for none.
+  // A sink for the joined rows that spares them the rest of WHERE as long as this has failed for none, and
+  // ends the join where they come in order.
   BatchSink trust(const BatchSink& rows) {
-    if (!join_plan_->has_tried_where || block_->has_subqueries()) return rows;
-    return [this, &rows](Batch& batch) {
-      block_->trust_rows(!queries_.context.may_have_passed_failure());
+    const bool meet_where = join_plan_->has_tried_where && !block_->has_subqueries();
+    return [this, &rows, meet_where](Batch& batch) {
+      if (meet_where) block_->trust_rows(!queries_.context.may_have_passed_failure());
+      block_->expect_order(join_->gives_order());
       return rows(batch);
     };
   }
