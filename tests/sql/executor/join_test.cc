@@ -229,6 +229,24 @@ TEST_F(Join, TestsEachSideBeforeItMakesPairs) {
   EXPECT_LT(scope.count_pairs(), 1000);
 }
 
+// The subquery reads two tables, but their columns are the same in each joined row.
+TEST_F(Join, TestsARowForThoseThatNameIt) {
+  run("CREATE TABLE account (id INTEGER PRIMARY KEY, kind INTEGER)");
+  run("CREATE TABLE entry (id INTEGER PRIMARY KEY, account INTEGER)");
+  for (int i = 0; i < 3; ++i) run(fmt::format("INSERT INTO account VALUES ({0}, {0})", i));
+  for (int i = 1; i <= 300; ++i) run(fmt::format("INSERT INTO entry VALUES ({0}, {0} % 3)", i));
+  for (const char* const condition :
+       {"EXISTS (SELECT 1 FROM account x WHERE x.id = b.account AND x.kind > c.kind + 5)",
+        "(a.account = 7 OR EXISTS (SELECT 1 FROM account x WHERE x.id = b.account AND x.kind < 0))"}) {
+    const VisitScope scope(*txn_);
+    EXPECT_EQ(result(parse(fmt::format("SELECT COUNT(*) AS n FROM entry a JOIN account c ON c.id = a.account "
+                                       "JOIN entry b ON b.account = c.id WHERE {}",
+                                       condition))),
+              "n / Integer(0) ");
+    EXPECT_LT(scope.count_pairs(), 1000) << condition;
+  }
+}
+
 // 6,000 bills of 300 clients are 120,000 pairs. Of a few bills it can be seen that few are the newest ones.
 TEST_F(Join, TestsRowsThatStreamWhereFewPass) {
   run("CREATE TABLE bill (id INTEGER PRIMARY KEY, client INTEGER)");
@@ -370,6 +388,21 @@ TEST_F(Join, MakesFewPairsInTheWrittenOrderWhateverThatIs) {
   } while (std::ranges::next_permutation(tables).found);
 }
 
+// Each visit meets 150 others in its town. How many these are, only the first table tells, and then that the
+// few calls come first.
+TEST_F(Join, ReadsTheFirstTableToKnowHowManyPairsItMakes) {
+  run("CREATE TABLE visit (id INTEGER PRIMARY KEY, town INTEGER)");
+  run("CREATE TABLE call (id INTEGER PRIMARY KEY, visit INTEGER)");
+  for (int i = 0; i < 300; ++i) run(fmt::format("INSERT INTO visit VALUES ({0}, {0} % 2)", i));
+  for (int i = 0; i < 60; ++i) run(fmt::format("INSERT INTO call VALUES ({0}, {0} * 10)", i));
+  const SelectStmt select = parse(
+      "SELECT a.id, c.id FROM visit a JOIN visit b ON b.town = a.town JOIN call c ON c.visit = b.id + 0");
+  const std::string expected = result_of_written_joins(select);
+  const VisitScope scope(*txn_);
+  EXPECT_EQ(result(select), expected);
+  EXPECT_LT(scope.count_pairs(), 10'000);
+}
+
 // As they are written, each of them makes 900 pairs and more.
 TEST_F(Join, MakesFewPairsWhereverALeftJoinStands) {
   run("CREATE TABLE client (id INTEGER PRIMARY KEY, city INTEGER, land INTEGER)");
@@ -445,6 +478,11 @@ TEST_F(Join, MakesFewPairsForAPage) {
        "1 1", 5'000},
       {"SELECT b.id, i.id FROM bill b JOIN item i ON i.shop = b.shop ORDER BY b.shop LIMIT 5", "1 1",
        5'000'000},
+      // The pairs of the first bill fill the page, and so do those with the items of any one price.
+      {"SELECT b.id, i.id FROM bill b JOIN item i ON i.shop = b.shop ORDER BY b.id DESC LIMIT 5", "3000 1",
+       5'000},
+      {"SELECT b.id, i.id FROM bill b JOIN item i ON i.shop = b.shop ORDER BY i.shop DESC LIMIT 5", "1 1",
+       5'000},
       // One partner is as good as all.
       {"SELECT DISTINCT b.id, b.shop FROM bill b LEFT JOIN item i ON i.shop = b.shop", "1 7", 0},
   };

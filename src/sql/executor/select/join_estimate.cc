@@ -45,18 +45,27 @@ bool hears_keys(const JoinSources& sources, uint32_t source) {
 // To read a table under its condition takes less work than to make a source of which all is wanted, and that
 // hears its keys then: so the table comes first. So does another one to be made, if that hears keys already.
 uint64_t rows_that_narrow(const JoinSources& sources, uint32_t source) {
+  if (hears_keys(sources, source)) return 0;  // it need not wait
   const JoinPlan& plan = sources.plan();
   const bool has_where = plan.sources[source].where.has_value();
   const auto comes_first = [&](uint32_t from) {
     if (has_where && !plan.sources[from].where) return false;
-    if (sources[from].is_to_be_made()) return hears_keys(sources, from) && !hears_keys(sources, source);
+    if (sources[from].is_to_be_made()) return hears_keys(sources, from);
     return !has_where && sources.is_table(from) && plan.sources[from].where && !sources[from].is_kept &&
            sources[from].all_rows <= sources[source].all_rows;
   };
   uint64_t rows = 0;
-  for (const JoinPlan::Link& link : plan.links)
-    if (link.to == source && comes_first(link.from))
-      rows = std::max(rows, expect_rows(sources, link.from) + 1);
+  for (const JoinPlan::Link& link : plan.links) {
+    if (link.to != source) continue;
+    if (comes_first(link.from)) rows = std::max(rows, expect_rows(sources, link.from) + 1);
+    // The keys of one may lead there by way of another: from a few jobs to their remarks, and to who wrote
+    // these.
+    if (!sources.is_table(link.from) || sources[link.from].is_kept) continue;
+    for (const JoinPlan::Link& before : plan.links)
+      if (before.to == link.from && before.from != source && sources.is_table(before.from) &&
+          leads_to_rows(plan, before) && comes_first(before.from))
+        rows = std::max(rows, expect_rows(sources, before.from) + 1);
+  }
   return rows;
 }
 

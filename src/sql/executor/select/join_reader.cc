@@ -72,7 +72,7 @@ std::optional<uint32_t> JoinReader::choose_next() const {
 }
 
 // One source streams through the join instead: the last that is left where the order is free, else the first,
-// unless its keys narrow another one, or its lack of rows may spare one that fails.
+// unless its keys narrow another one, or its lack of rows may spare one that fails or whose rows are tested.
 bool JoinReader::should_keep(uint32_t source) const {
   if (sources_[source].is_to_be_made()) return true;
   if (sources_[source].is_kept || is_too_large(source) || plan_.sources[source].kind == JoinItem::Lateral)
@@ -86,8 +86,14 @@ bool JoinReader::should_keep(uint32_t source) const {
     return plan_.order == JoinPlan::Order::Shorter &&
            sources_[0].passing_rows <= other.all_rows / kRowsPerLookup;
   };
+  const auto is_spared_test = [&](const JoinSource& other) {
+    return has_filter(static_cast<uint32_t>(&other - &sources_[0])) &&
+           sources_[0].passing_rows < other.passing_rows;
+  };
   return source > 0 || (!sources_[0].has_failed &&
                         (std::ranges::any_of(sources_, &JoinSource::has_failed) ||
+                         (plan_.sources[0].where && filter_ != nullptr && filter_->wants_all_rows() &&
+                          std::ranges::any_of(sources_, is_spared_test)) ||
                          std::ranges::any_of(sources_, may_help) || std::ranges::any_of(plan_.links, helps) ||
                          std::ranges::any_of(plan_.either_links, one_helps) ||
                          std::ranges::any_of(plan_.bounds, helps, &JoinPlan::Bound::link)));
