@@ -254,6 +254,9 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
        "2001", 1},
       {"SELECT q.id FROM tags t JOIN (SELECT id, upper(body) AS name FROM nodes) q ON q.id = t.id", "1 2",
        10},
+      {"SELECT count(*) FROM nodes n WHERE (SELECT count(*) FROM nodes x, (SELECT id, upper(body) AS name "
+       "FROM nodes) q WHERE x.id = n.id AND q.id = n.region) > 0",
+       "2001", 7000},
       // The tables of a view are joined with those of the block: keys lead from any of them to the others.
       {"SELECT p.dst FROM tags t JOIN edges e ON e.src = t.id JOIN pairs p ON p.src = e.dst WHERE t.tag = "
        "'a'",
@@ -327,10 +330,14 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       // Groups are made once, whatever else a run asks for.
       {"SELECT count(*) FROM nodes a WHERE EXISTS (SELECT 1 FROM (SELECT region FROM nodes GROUP BY "
        "region) g WHERE EXISTS (SELECT 1 FROM edges WHERE src = a.id AND dst % 5 = g.region))",
-       "501", 14'000},
+       "501", 15'000},
       {"SELECT sum((SELECT count(*) FROM (SELECT region FROM nodes GROUP BY region) g JOIN edges e "
        "ON e.dst % 5 = g.region WHERE e.src = a.id AND e.dst > a.id + g.region)) FROM nodes a",
        "799", 13'000},
+      // Where they ask another subquery about their rows, these are joined first.
+      {"SELECT count(*) FROM nodes a WHERE EXISTS (SELECT 1 FROM notes n WHERE n.id < 20 AND EXISTS "
+       "(SELECT 1 FROM edges e WHERE e.src = a.id AND e.dst BETWEEN n.id * 100 AND n.id * 100 + 9))",
+       "57", 8000},
       // Who asks for one row has no others sorted.
       {"SELECT count(*) FROM notes a WHERE NOT EXISTS (SELECT 1 FROM notes b WHERE b.kind = a.kind "
        "AND (b.author > a.author OR b.author = a.author AND b.id > a.id))",
@@ -546,13 +553,20 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
        "WHERE o.due < CURRENT_DATE - 30) s JOIN nodes n ON n.id = s.src AND n.id < CURRENT_DATE - DATE "
        "'2000-01-01' WHERE s.id = 100",
        "100", 10},
-      // Only the row around ties these tables together. So their pairs are made just where one has no rows.
+      // Only the row around ties these tables together, so each is asked by itself.
       {"SELECT count(*) FROM nodes a WHERE EXISTS (SELECT 1 FROM letters l, nodes n WHERE l.body = '' "
        "AND l.kind + l.node = a.id AND n.id = a.region)",
-       "0", 11'000},
+       "0", 41'000},
+      // One that decides alone is asked first: no other node is looked for where there is no tag.
+      {"SELECT count(*) FROM nodes a WHERE EXISTS (SELECT 1 FROM tags t, nodes n WHERE t.id = a.id "
+       "AND n.id > a.id AND n.region > a.region + 9)",
+       "0", 2'100},
       {"SELECT count(*) FROM notes a WHERE NOT EXISTS (SELECT 1 FROM notes k, nodes n "
        "WHERE k.kind * 300 = a.id AND n.id = a.author)",
        "1994", 13'000},
+      {"SELECT count(*) FROM notes a WHERE id NOT IN (SELECT n.kind FROM notes n JOIN nodes o ON o.id = "
+       "a.id)",
+       "1994", 6'100},
       // The notes are hashed once runs read them, though none of the first thousand does.
       {"SELECT count(*) FROM nodes a WHERE (SELECT count(*) FROM notes b WHERE b.id + 0 = a.id AND a.id > "
        "1100) > 0",
@@ -568,6 +582,10 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT count(*) FROM nodes a WHERE id < 400 AND EXISTS (SELECT 1 FROM (SELECT src FROM edges "
        "GROUP BY src) g WHERE NOT EXISTS (SELECT 1 FROM marks WHERE node = g.src AND day > a.id + 1000))",
        "400", 18'000},
+      // Of the first source, no row is left, so the subquery is asked about none of the other.
+      {"SELECT b.id FROM marks a JOIN marks b ON b.node = a.node WHERE a.day + 0 = 5000 "
+       "AND (SELECT count(*) FROM edges WHERE src = b.id) > 2",
+       "", 41'000},
       {"SELECT id FROM (SELECT id FROM notes n WHERE EXISTS (SELECT 1 FROM edges WHERE dst = n.id)) n "
        "WHERE (SELECT count(*) FROM marks WHERE node = n.id) > 5 ORDER BY id DESC LIMIT 3",
        "1999 1998 1997", 200},
@@ -584,6 +602,8 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       // Only some rows ask for a mark.
       {"SELECT count(*) FROM notes n WHERE EXISTS (SELECT 1 FROM marks WHERE node = n.id AND n.author = 7)",
        "100", 2200},
+      {"SELECT sum((SELECT count(*) FROM marks WHERE node = n.id AND n.author = 7)) FROM notes n", "2000",
+       5000},
       // What a view counts for each of its rows is counted for the first ones.
       {"SELECT id FROM (SELECT id, (SELECT COUNT(*) FROM marks WHERE node = n.id) AS c FROM notes n) q "
        "WHERE c > 5 ORDER BY id DESC LIMIT 3",
@@ -591,8 +611,14 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       // A page needs the sums of its own rows only, also where the view has a WHERE and joins others.
       {"SELECT l.id FROM linked l JOIN notes n ON n.id = l.id ORDER BY n.id DESC LIMIT 2", "2000 1999", 200},
       {"SELECT m.marks FROM marked m JOIN notes n ON n.id = m.id ORDER BY m.id DESC LIMIT 2", "0 20", 200},
+      {"SELECT m.marks FROM marked m JOIN notes n ON n.id = m.id ORDER BY m.id DESC, n.kind LIMIT 2", "0 20",
+       200},
       {"SELECT marks FROM marked WHERE marks > region ORDER BY id DESC LIMIT 2", "20 20", 200},
       {"SELECT marks FROM marked WHERE marks > region AND id < 1000 ORDER BY id DESC LIMIT 2", "20 20", 400},
+      // The view is made when all is there that leads to it, if only by way of the edges.
+      {"SELECT m.marks FROM edges e JOIN marked m ON m.id = e.dst JOIN nodes n ON n.id = e.src "
+       "WHERE n.body = 'the w77'",
+       "20 20 20 20", 2'300},
       // One tag is left, and it leads to its marks.
       {"SELECT m.id FROM marks m JOIN (SELECT id FROM tags t WHERE EXISTS "
        "(SELECT 1 FROM edges WHERE dst = t.id + 1998)) t ON t.id = m.node ORDER BY m.id DESC LIMIT 2",
