@@ -102,12 +102,12 @@ RanOver keep_telling_rows(ColumnRows& rows, const std::optional<LeadingColumn>& 
                           const CancelFlag* cancel) {
   const RanOver ran_over = rows.size() < count ? RanOver::AllRows : RanOver::FirstRows;
   if (!leading || (!leading->is_extreme && ran_over == RanOver::AllRows)) return ran_over;
-  const SortBy by{leading->position, {leading->as_order(), Collation::Binary}};
   if (!leading->is_extreme) {
+    const SortBy by{leading->position, {leading->as_order(), Collation::Binary}};
     leave_out_last(rows, {&by, 1}, count, cancel);
     return ran_over;
   }
-  const Column values = rows.column(by.column);
+  const Column values = rows.column(leading->position);
   std::vector<uint32_t> telling;
   for (uint32_t row = 0; row < rows.size(); ++row)
     if (!values.is_null(row)) telling.push_back(row);

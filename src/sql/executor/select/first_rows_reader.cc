@@ -239,7 +239,7 @@ RanOver FirstRowsReader::sort_out_first_rows(uint64_t count, FirstRowsBy way) {
   return RanOver::FirstRows;
 }
 
-bool FirstRowsReader::give_order() const {
+bool FirstRowsReader::gives_order() const {
   const JoinPlan::FirstRows& first = *plan_.first_rows;
   if (!first.decides) return false;
   if (first.order_by.empty()) return true;

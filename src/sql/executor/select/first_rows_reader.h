@@ -34,7 +34,7 @@ class FirstRowsReader {
 
   // Whether the joins give the order of ORDER BY to what they make of the rows that are kept: these come in
   // that order and lead the others, or are all equal.
-  bool give_order() const;
+  bool gives_order() const;
 
  private:
   bool narrow_first_rows(uint64_t count);

@@ -44,7 +44,7 @@ class JoinReader {
   RanOver keep_first_rows(uint64_t count, FirstRowsBy way) { return first_rows_.keep_first_rows(count, way); }
 
   // Whether the joins, made as they are written, give their rows in the order of ORDER BY.
-  bool gives_order() const { return plan_.first_rows && first_rows_.give_order(); }
+  bool gives_order() const { return plan_.first_rows && first_rows_.gives_order(); }
 
   // What leaves out rows before they are joined, where this saves work. May be null.
   void set_filter(SourceFilter* filter) noexcept { filter_ = filter; }

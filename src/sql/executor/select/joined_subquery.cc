@@ -98,17 +98,13 @@ bool has_equality(const SelectStmt& block, const BinaryExpr& equality) {
   return has(block.where_clause) || std::ranges::any_of(block.joins, has, &JoinClause::on_clause);
 }
 
-bool is_table(const QueryContext& queries, const FromItem& item) {
-  return item.is_named() && find_source_table(queries, item.name) != nullptr;
-}
-
 // Whether each subquery reads one table alone. In a join or a view there may be such a block again, and so
 // on: where the innermost fails, each would run twice.
 template <class Node>
 bool has_plain_subqueries(const QueryContext& queries, const Node& node) {
   return !any_child(node, [&]<class Child>(const Child& child) {
     if constexpr (std::is_same_v<Child, SelectStmt>)
-      if (!child.joins.empty() || !is_table(queries, child.from)) return true;
+      if (!child.joins.empty() || !reads_only_tables(queries, child)) return true;
     return !has_plain_subqueries(queries, child);
   });
 }
@@ -268,9 +264,8 @@ std::optional<JoinedSubquery> join_subquery(const QueryContext& queries, const S
   for (const Expr* part : parts)
     if (auto test = find_test(*part); test && !expr_has_subquery(test->operand))
       tests.emplace_back(part, *std::move(test));
-  const auto joins_table = [&](const JoinClause& join) { return is_table(queries, join.source); };
-  if (tests.empty() || any_expr(*block.where_clause, varies_by_call) || !is_table(queries, block.from) ||
-      !std::ranges::all_of(block.joins, joins_table) || !has_plain_subqueries(queries, block))
+  if (tests.empty() || any_expr(*block.where_clause, varies_by_call) || !reads_only_tables(queries, block) ||
+      !has_plain_subqueries(queries, block))
     return std::nullopt;
 
   plan = PlannedJoin(queries, block).plan();

@@ -55,6 +55,14 @@ ViewPtr find_source_view(const QueryContext& queries, std::string_view name) {
   return view != nullptr ? std::move(*view) : nullptr;
 }
 
+bool reads_only_tables(const QueryContext& queries, const SelectStmt& block) {
+  for (size_t source = 0; source <= block.joins.size(); ++source)
+    if (const FromItem& item = from_item(block, source);
+        !item.is_named() || find_source_table(queries, item.name) == nullptr)
+      return false;
+  return true;
+}
+
 bool has_clear_names(const SelectStmt& block, SuppliedRows supplied) {
   std::vector<std::string> names;
   for (size_t source = 0; source <= block.joins.size(); ++source) {

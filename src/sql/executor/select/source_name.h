@@ -33,6 +33,9 @@ TablePtr find_source_table(const Catalog& catalog, std::string_view name);
 // The same for a view.
 ViewPtr find_source_view(const QueryContext& queries, std::string_view name);
 
+// Whether each source of a block is a table, and none a view or an entry of WITH.
+bool reads_only_tables(const QueryContext& queries, const SelectStmt& block);
+
 // Whether the name of each source of a block is its own, and none that a trigger has for a row.
 bool has_clear_names(const SelectStmt& block, SuppliedRows supplied);
 

@@ -71,6 +71,17 @@ LiteralExpr answer_to_no_rows(const Expr& expr) {
       Value::boolean(exists != nullptr ? exists->negated : comparison_of(expr).second == Quantifier::All)};
 }
 
+// Whether a subquery with this block is a test or a count of rows that joins make, so that it gives the same
+// if some of its sources are counted by themselves.
+bool can_split(const Expr& subquery, const SelectStmt& block) {
+  if (block.joins.empty() || block.joins.size() > kMostUntiedJoins || block.columns.size() != 1 ||
+      !keeps_first_row(block) || block.limit || any_expr(block, varies_by_call))
+    return false;
+  if (subquery.as<ScalarSubqueryExpr>()) return is_count(block.columns.front().expr);
+  return (subquery.as<ExistsExpr>() || !has_wildcard(block)) &&
+         !any_child(block.columns, expr_contains_aggregate_or_window);
+}
+
 // Whether one more condition leaves the block those of its rows that have a value.
 bool can_search(const SelectStmt& block) {
   return block.from.is_named() && keeps_first_row(block) && !block.limit && block.columns.size() == 1 &&
@@ -235,21 +246,16 @@ std::optional<SubquerySlots::OuterParts> SubquerySlots::take_outer_parts(Expr& s
 std::optional<SubquerySlots::Untied> SubquerySlots::take_untied_sources(Expr& expr, Use use,
                                                                         bool is_guarded) {
   SelectStmt& block = subquery_of(expr);
-  const bool is_scalar = expr.as<ScalarSubqueryExpr>();
-  if (block.joins.empty() || block.joins.size() > kMostUntiedJoins || block.columns.size() != 1 ||
-      !keeps_first_row(block) || block.limit || (has_wildcard(block) && !expr.as<ExistsExpr>()) ||
-      any_expr(block, varies_by_call) ||
-      (is_scalar ? !is_count(block.columns.front().expr)
-                 : any_child(block.columns, expr_contains_aggregate_or_window)))
-    return std::nullopt;
   const auto reads_row = [this](const SelectStmt& reader) {
     const auto is_outer = [&](const Expr& node) { return is_name(node) && is_outer_name(node, reader); };
     return any_expr(reader.where_clause, is_outer) ||
            std::ranges::any_of(reader.joins,
                                [&](const JoinClause& join) { return any_expr(join.on_clause, is_outer); });
   };
-  if (!reads_row(block)) return std::nullopt;
-  Untied untied{.whole = expr, .without_rows = answer_to_no_rows(expr), .counts = is_scalar};
+  if (!can_split(expr, block) || !reads_row(block)) return std::nullopt;
+  Untied untied{.whole = expr,
+                .without_rows = answer_to_no_rows(expr),
+                .is_count = expr.as<ScalarSubqueryExpr>() != nullptr};
   auto taken = split_untied(block);
   if (!taken) return std::nullopt;
   limit_rows(untied.whole);
@@ -259,13 +265,9 @@ std::optional<SubquerySlots::Untied> SubquerySlots::take_untied_sources(Expr& ex
   untied.whole_slot.index = kFirstInputSlot + static_cast<uint32_t>(first - 1);
 
   // Whether one of several rows fails must not hang on which comes first.
-  const bool counts = is_scalar || (taken->where_clause && !is_safe_condition(*taken->where_clause));
+  const bool counts = untied.is_count || (taken->where_clause && !is_safe_condition(*taken->where_clause));
   if (!counts) taken->columns.front().expr = LiteralExpr{Value::integer(1)};
-  const auto is_table = [&](const FromItem& item) {
-    return item.is_named() && find_source_table(queries_, item.name) != nullptr;
-  };
-  untied.may_wait = !untied.counts && reads_row(*taken) && is_table(block.from) &&
-                    std::ranges::all_of(block.joins, is_table, &JoinClause::source);
+  untied.may_wait = !untied.is_count && reads_row(*taken) && reads_only_tables(queries_, block);
   auto others = make_box<SelectStmt>(*std::move(taken));
   untied.count = counts ? Expr(ScalarSubqueryExpr{std::move(others)}) : ExistsExpr{std::move(others)};
   prepare(untied.count, Use::Conditional);
@@ -276,7 +278,7 @@ std::optional<SubquerySlots::Untied> SubquerySlots::take_untied_sources(Expr& ex
 // What a subquery gives of which the last slot gives the rest.
 Expr SubquerySlots::answer_with(Untied untied, Expr rest) {
   std::optional<Expr>& instead = slots_.back().query->instead;
-  if (untied.counts) {
+  if (untied.is_count) {
     instead = LiteralExpr();
     rest = CoalesceExpr{{binary(std::move(rest), BinOp::Mul, untied.count), untied.whole}};
   } else {

@@ -114,7 +114,7 @@ class SubquerySlots final : public InputSlotSource {
     Expr count = {}, whole;
     InputRefExpr whole_slot = {};
     LiteralExpr without_rows;
-    bool counts;            // what the subquery is asked for
+    bool is_count;          // else the subquery is a test
     bool may_wait = false;  // the count, until the rest has not decided alone
   };
   std::optional<Untied> take_untied_sources(Expr& expr, Use use, bool is_guarded);
