@@ -48,9 +48,8 @@ JoinCondition read_condition(JoinDraft& draft, const Expr& conjunct, const Colum
   if (!expr_has_subquery(conjunct)) {
     find_columns(condition.expr, scope, draft.supplied);
     fold(draft, condition.expr);
-    const bool is_truth = condition.expr.as<LiteralExpr>() && is_truth_value(condition.expr);
-    condition.is_safe = is_truth || (is_safe_condition(condition.expr, draft.known) &&
-                                     !draft.has_unknown_name(condition.expr));
+    condition.is_safe =
+        is_safe_condition(condition.expr, draft.known) && !draft.has_unknown_name(condition.expr);
   }
   draft.find_sources(condition, scope);
   return condition;

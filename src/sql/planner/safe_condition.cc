@@ -230,12 +230,11 @@ bool is_safe_condition(const Expr& expr, Columns columns) {
       return is_safe_quantified(*expr.as<QuantifiedExpr>(), columns);
     case ExprKind::AllOf:
       return expr.as<AllOfExpr>()->is_attempt || !any_child(expr, unsafe);
+    case ExprKind::Literal:
     case ExprKind::InputRef:
       return is_truth_value(expr, columns);
     case ExprKind::Coalesce:
-      return is_truth_value(expr, columns) && !any_child(expr, [&](const Expr& child) {
-               return !child.as<LiteralExpr>() && !is_safe_condition(child, columns);
-             });
+      return is_truth_value(expr, columns) && !any_child(expr, unsafe);
     default:
       return false;
   }
@@ -255,9 +254,7 @@ std::optional<Expr> find_safe_part(const Expr& condition, Columns columns) {
   check_stack();
   const auto* joined = condition.as<BinaryExpr>();
   if (joined == nullptr || (joined->op != BinOp::And && joined->op != BinOp::Or))
-    return (condition.as<LiteralExpr>() && is_truth_value(condition)) || is_safe_condition(condition, columns)
-               ? std::optional(condition)
-               : std::nullopt;
+    return is_safe_condition(condition, columns) ? std::optional(condition) : std::nullopt;
   auto left = find_safe_part(*joined->left, columns), right = find_safe_part(*joined->right, columns);
   if (left && right)
     return BinaryExpr{boxed(*std::move(left)), joined->op, boxed(*std::move(right)), joined->collation};

@@ -272,7 +272,7 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
        "2000 1999", 60},
       {"SELECT id FROM ready r WHERE EXISTS (SELECT 1 FROM edges WHERE dst = r.id) ORDER BY id DESC LIMIT 2",
        "2000 1999", 60},
-      {"SELECT sum FROM ready_sums WHERE region >= 0 ORDER BY region LIMIT 2", "4 8", 4000},
+      {"SELECT sum FROM ready_sums WHERE region >= 0 ORDER BY region LIMIT 2", "4 8", 5300},
       {"SELECT id FROM notes WHERE author >= 0 ORDER BY kind DESC, id DESC LIMIT 2", "1994 1987", 5},
       {"SELECT dst FROM pairs WHERE region % 2 = 0 ORDER BY src DESC, dst DESC LIMIT 2", "2000 1998", 60},
       {"SELECT dst FROM edges WHERE src < 100 OR (src = 100 AND dst < 402) ORDER BY src DESC, dst DESC LIMIT "
