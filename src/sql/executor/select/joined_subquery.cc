@@ -1,7 +1,7 @@
 #include "sql/executor/select/joined_subquery.h"
 
 #include <algorithm>
-#include <iterator>
+#include <functional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -64,9 +64,8 @@ const FromItem* find_item(const SelectStmt& block, const Expr& name) {
   return nullptr;
 }
 
-// Whether the expression is the whole key of a table in FROM, and tells one row from all others.
-bool is_id(const Expr& expr, const JoinItem& table) {
-  const ColumnScope scope = scope_of(table.columns);
+// Whether the expression is the whole key of a table, and tells one row from all others.
+bool is_id(const Expr& expr, const JoinItem& table, const ColumnScope& scope) {
   const uint32_t position = named_position(expr, scope, {});
   const std::vector<ColumnPosition>& key = table.table->primary_key;
   return key.size() == 1 && key.front() == position &&
@@ -85,15 +84,20 @@ const Expr* find_given_value(const SelectStmt& subquery) {
              : nullptr;
 }
 
-// Whether WHERE or an ON has this equality, whichever side comes first.
-bool has_equality(const SelectStmt& block, const BinaryExpr& equality) {
-  const auto is_same = [&](const Expr* part) {
-    const BinaryExpr* other = as_equality(*part);
-    return other != nullptr && ((*other->left == *equality.left && *other->right == *equality.right) ||
-                                (*other->left == *equality.right && *other->right == *equality.left));
-  };
+// Whether both say that the same two are equal, whichever comes first.
+bool is_same_equality(const Expr& a, const Expr& b) {
+  const BinaryExpr *one = as_equality(a), *other = as_equality(b);
+  return one != nullptr && other != nullptr &&
+         ((*one->left == *other->left && *one->right == *other->right) ||
+          (*one->left == *other->right && *one->right == *other->left));
+}
+
+// Whether WHERE or an ON has this equality.
+bool has_equality(const SelectStmt& block, const Expr& equality) {
   const auto has = [&](const std::optional<Expr>& condition) {
-    return condition && std::ranges::any_of(split_conjuncts(*condition), is_same);
+    return condition && std::ranges::any_of(split_conjuncts(*condition), [&](const Expr* part) {
+             return is_same_equality(*part, equality);
+           });
   };
   return has(block.where_clause) || std::ranges::any_of(block.joins, has, &JoinClause::on_clause);
 }
@@ -213,10 +217,11 @@ std::vector<Expr> find_compared_keys(const QueryContext& queries, const SelectSt
     return {};
   const auto found = find_joined_table(queries, block, *item),
              given = find_joined_table(queries, subquery, subquery.from);
-  if (!found || !given || found->table != given->table || !is_id(test.operand, *found) ||
-      !is_id(*value, *given))
+  if (!found || !given || found->table != given->table ||
+      !is_id(test.operand, *found, scope_of(found->columns)))
     return {};
   const ColumnScope scope = scope_of(given->columns);
+  if (!is_id(*value, *given, scope)) return {};
   const auto find_own = [&](const Expr& name) {
     return is_of_other_source(name, subquery.from) ? ColumnScope::kMissing : named_position(name, scope, {});
   };
@@ -234,23 +239,22 @@ std::vector<Expr> find_compared_keys(const QueryContext& queries, const SelectSt
         is_of_other_source(other, subquery.from) ? find_item(block, other) : nullptr;
     if (position >= scope.size() || asking == nullptr || asking == item) continue;
     own = named(item->qualifier(), found->columns[position].name.substr(item->qualifier().size() + 1));
-    if (!has_equality(block, equality)) keys.push_back(std::move(key));
+    keys.push_back(std::move(key));
   }
   return keys;
 }
 
 }  // namespace
 
-bool add_compared_keys(const QueryContext& queries, SelectStmt& block) {
+void add_compared_keys(const QueryContext& queries, SelectStmt& block) {
   // In a trigger, a source may be called OLD or NEW.
-  if (!block.where_clause || queries.context.trigger_rows != nullptr) return false;
+  if (!block.where_clause || queries.context.trigger_rows != nullptr) return;
   std::vector<Expr> keys;
   for (const Expr* part : split_conjuncts(*block.where_clause))
     if (const auto test = find_test(*part))
-      std::ranges::move(find_compared_keys(queries, block, *test), std::back_inserter(keys));
-  const bool has_keys = !keys.empty();
+      for (Expr& key : find_compared_keys(queries, block, *test))
+        if (!has_equality(block, key)) keys.push_back(std::move(key));
   add_conditions(std::move(keys), block.where_clause);
-  return has_keys;
 }
 
 std::optional<JoinedSubquery> join_subquery(const QueryContext& queries, const SelectStmt& block,
@@ -274,9 +278,12 @@ std::optional<JoinedSubquery> join_subquery(const QueryContext& queries, const S
     return std::nullopt;
   const SubqueryJoiner joiner(queries, block, *plan);
   for (const auto& [tested, test] : tests) {
+    // What the subquery says of its row needs no look at all rows for which that holds.
+    const std::vector<Expr> told = find_compared_keys(queries, block, test);
     std::vector<Expr> others;
     for (const Expr* part : parts)
-      if (part != tested) others.push_back(*part);
+      if (part != tested && std::ranges::none_of(told, std::bind_front(is_same_equality, std::cref(*part))))
+        others.push_back(*part);
     if (auto joined = joiner.join(test, std::move(others))) return joined;
   }
   return std::nullopt;

@@ -31,7 +31,6 @@ std::optional<JoinedSubquery> join_subquery(const QueryContext& queries, const S
 
 // What a subquery says of its row holds for the row that the block finds by it: here `b.client = c.id`. This
 // adds such equalities to WHERE, so that keys lead from one table to the other, also where one is a view.
-// False: there are none but those that the block has.
-bool add_compared_keys(const QueryContext& queries, SelectStmt& block);
+void add_compared_keys(const QueryContext& queries, SelectStmt& block);
 
 }  // namespace vorlane

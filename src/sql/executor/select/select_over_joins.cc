@@ -444,16 +444,15 @@ std::vector<SearchedIn> search_members(const QueryContext& queries, SelectStmt& 
 // `written` gets the keys that its subqueries tell.
 StreamPtr open_with_subqueries(const QueryContext& queries, SelectStmt& written,
                                std::vector<SearchedIn> searched) {
+  add_compared_keys(queries, written);
   std::shared_ptr<const JoinPlan> plan;
   std::optional<JoinedSubquery> joined;
   if (searched.empty() && queries.txn.limits.budget == nullptr)
     joined = join_subquery(queries, written, plan);
-  bool begins_written = plan != nullptr && !plan->links.empty();
-  if (add_compared_keys(queries, written)) {
-    plan = nullptr;
-    begins_written |= written.limit.has_value();  // the page may need few of all that belongs together
-  }
   if (!joined) return std::make_unique<JoinBlock>(queries, written, std::move(searched), std::move(plan));
+  // A page may need few of all that belongs together.
+  const bool begins_written = !plan->links.empty() &&
+                              (written.limit || estimate_entries(queries, *plan, UINT64_MAX) <= joined->runs);
   const auto kept = std::make_shared<const JoinedSubquery>(*std::move(joined));
   auto stream =
       std::make_unique<JoinedSubqueryBlock>(queries, written, *kept, std::move(plan), begins_written);
