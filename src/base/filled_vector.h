@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstddef>
+#include <type_traits>
 
 #include "base/cancel.h"
 #include "base/large_vector.h"
@@ -16,7 +17,13 @@ LargeVector<T> filled_vector(size_t count, const T& value, const CancelFlag* can
   filled.reserve(count);
   while (filled.size() < count) {
     poll_cancel(cancel);
-    filled.resize(std::min(count, filled.size() + kAtOnce), value);
+    const size_t next = std::min(count, filled.size() + kAtOnce);
+    if constexpr (std::is_integral_v<T>)
+      if (value == 0) {  // several times as fast
+        filled.resize(next);
+        continue;
+      }
+    filled.resize(next, value);
   }
   return filled;
 }

@@ -315,12 +315,12 @@ bool KeyTable::index_by_offset(const Batch& batch, const CancelFlag* cancel) {
   const uint64_t above = by_offset_.empty() ? width / 8 : width;
   slots_ = LargeVector<Slot>();
   by_offset_ = LargeVector<uint32_t>();
-  by_offset_ = filled_vector(below + width + above + 1, kNoRow, cancel);
+  by_offset_ = filled_vector<uint32_t>(below + width + above + 1, 0, cancel);
   lowest_ = range.low - static_cast<int64_t>(below);
   type_ = coming.type;
   for (uint32_t row = 0; row < size(); ++row) {
     ticker.tick();
-    (kept.is_null(row) ? by_offset_.back() : by_offset_[distance(lowest_, kept.numbers()[row])]) = row;
+    (kept.is_null(row) ? by_offset_.back() : by_offset_[distance(lowest_, kept.numbers()[row])]) = row + 1;
   }
   return true;
 }
@@ -367,13 +367,13 @@ void KeyTable::add_by_offset(const Batch& batch) {
   auto next = static_cast<uint32_t>(size());
   for (size_t i = 0; i < rows.size(); ++i) {
     const uint16_t row = rows[i];
-    uint32_t& number =
+    uint32_t& place =
         has_nulls && column.is_null(row) ? index.back() : index[distance(lowest, column.numbers()[row])];
-    if (number == kNoRow) {
-      number = next++;
+    if (place == 0) {
+      place = ++next;
       new_.rows.push_back(row);
     }
-    numbers[i] = number;
+    numbers[i] = place - 1;
   }
 }
 
@@ -403,13 +403,13 @@ void KeyTable::add_by_hash(const Batch& batch) {
 }
 
 inline uint32_t KeyTable::find_by_offset(const Column& column, size_t row) const noexcept {
-  if (column.is_null(row)) return by_offset_.back();
+  if (column.is_null(row)) return by_offset_.back() - 1;
   const std::optional<int64_t> key = column.form == Column::Numbers && column.type == type_
                                          ? column.numbers()[row]
                                      : column.form == Column::Texts ? std::nullopt
                                                                     : as_whole_number(column.at(row), type_);
   if (!key || distance(lowest_, *key) >= by_offset_.size() - 1) return kNoRow;
-  return by_offset_[distance(lowest_, *key)];
+  return by_offset_[distance(lowest_, *key)] - 1;
 }
 
 void KeyTable::find_by_hash(const Batch& batch, std::vector<uint32_t>& numbers) const {

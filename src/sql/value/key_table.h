@@ -87,7 +87,7 @@ class KeyTable {
   // each id between the lowest and the highest finds them without a hash or a comparison. It serves a single
   // column of whole numbers that lie close together; that of NULL stands at the end. When a key comes that
   // does not suit it, all go over into the other index.
-  LargeVector<uint32_t> by_offset_;
+  LargeVector<uint32_t> by_offset_;  // one more than the number: 0 is no key
   int64_t lowest_ = 0;
   ValueTag type_ = ValueTag::Null;
   // Everything else goes by its hash. A key stands in the first free slot from the home of its hash on, and a
