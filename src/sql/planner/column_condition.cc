@@ -326,8 +326,10 @@ WhereParts::WhereParts(const Expr& where, const TableSchema& table, SuppliedRows
       may_fail(!is_safe_condition(where)) {
   // An attempt leads to rows as its condition does, which fails for none that a tree steps over.
   for (const Expr*& conjunct : conjuncts)
-    if (const auto* attempt = conjunct->as<AllOfExpr>(); attempt && attempt->conditions.size() == 1)
+    if (const auto* attempt = conjunct->as<AllOfExpr>(); attempt && attempt->conditions.size() == 1) {
       conjunct = &attempt->conditions.front();
+      has_attempt = true;
+    }
   const TestFinder finder(keys, supplied);
   std::vector<const Expr*> others;
   for (const Expr* conjunct : conjuncts)

@@ -96,6 +96,7 @@ struct WhereParts {
   std::vector<ColumnTest> tests;
   std::vector<WhereCase> cases;  // one of them holds; none where no OR tells anything
   bool may_fail;                 // for some row
+  bool has_attempt = false;      // which mostly takes longer than the rest
 };
 
 // What these tests say in one statement, in the order of their forms. Those of a WHERE are true wherever it

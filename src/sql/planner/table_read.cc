@@ -238,7 +238,9 @@ Expr TableRead::condition_of_run(const StatementContext& context, const Expr* an
 }
 
 Expr TableRead::guarded(Expr bound, const Expr* answered) const {
-  return where_->may_fail ? with_safe_parts_first(std::move(bound), known_columns(table_), answered) : bound;
+  return where_->may_fail || where_->has_attempt
+             ? with_safe_parts_first(std::move(bound), known_columns(table_), answered)
+             : bound;
 }
 
 }  // namespace vorlane
