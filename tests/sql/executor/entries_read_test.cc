@@ -632,6 +632,10 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT m.id FROM nodes n JOIN marks m ON m.node = n.id JOIN notes o ON o.id = m.node "
        "WHERE o.id * 2 = 14 ORDER BY n.body, m.id LIMIT 2",
        "135 2748", 2'500},
+      // Two notes have 40 marks, and two ask whether they are in the set.
+      {"SELECT count(*) FROM notes n JOIN marks m ON m.node = n.id "
+       "WHERE n.id < 3 AND n.id IN (SELECT dst FROM edges)",
+       "40", 50},
       // The newest letter of each of a few: no key ties the two tables but what the subquery gives.
       {"SELECT sum(l.id) FROM nodes n, letters l WHERE n.id > 1995 "
        "AND l.id = (SELECT MAX(x.id) FROM letters x WHERE x.node = n.id)",

@@ -155,7 +155,7 @@ uint64_t expect_join_work(const JoinSources& sources) {
   return work;
 }
 
-uint64_t estimate_entries(const QueryContext& queries, const JoinPlan& plan, uint64_t limit) {
+std::vector<uint64_t> estimate_reads(const QueryContext& queries, const JoinPlan& plan, uint64_t limit) {
   std::vector<uint64_t> all, read;
   for (const JoinPlan::Source& source : plan.sources) {
     all.push_back(source.table != nullptr ? queries.txn.open_tree(source.table->name).entries : 0);
@@ -175,7 +175,7 @@ uint64_t estimate_entries(const QueryContext& queries, const JoinPlan& plan, uin
         const uint64_t partners = all[link.to] / std::max<uint64_t>(all[link.from], 1) + 1;
         read[link.to] = std::min(read[link.to], read[link.from] * partners);
       }
-  return std::ranges::max(read);
+  return read;
 }
 
 }  // namespace vorlane

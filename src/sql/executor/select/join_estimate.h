@@ -30,8 +30,8 @@ uint64_t expect_joined(const JoinSources& sources, uint32_t source);
 // What it takes to join all rows: each table is read, or those of its rows to which others lead.
 uint64_t expect_join_work(const JoinSources& sources);
 
-// About how many entries a run steps over of the table of which it reads most, if it ends after `limit` rows
-// where the plan lets it. UINT64_MAX: not all sources are tables.
-uint64_t estimate_entries(const QueryContext& queries, const JoinPlan& plan, uint64_t limit);
+// About how many entries a run steps over of each source, if it ends after `limit` rows where the plan lets
+// it. UINT64_MAX: that is no table.
+std::vector<uint64_t> estimate_reads(const QueryContext& queries, const JoinPlan& plan, uint64_t limit);
 
 }  // namespace vorlane

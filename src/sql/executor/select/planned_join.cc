@@ -284,8 +284,8 @@ std::vector<JoinItem> PlannedJoin::items() const {
 
 bool PlannedJoin::narrow(const SelectStmt& narrower, const WantedOutput& wanted) {
   auto plan = std::make_shared<const JoinPlan>(plan_join(narrower, items(), queries_.context));
-  if (wanted.most_entries &&
-      estimate_entries(queries_, *plan, wanted.limit.value_or(UINT64_MAX)) > *wanted.most_entries)
+  const uint64_t limit = wanted.limit.value_or(UINT64_MAX);
+  if (wanted.most_entries && std::ranges::max(estimate_reads(queries_, *plan, limit)) > *wanted.most_entries)
     return false;
   select_ = &narrower;
   plan_ = std::move(plan);

@@ -213,7 +213,7 @@ class JoinBlock final : public RowStream {
 
   void run_over_all(const BatchSink& sink) {
     if (!searched_.empty()) make_sets();
-    if (find_page() && shows_few_of(estimate_entries(queries_, *join_plan_, UINT64_MAX)))
+    if (find_page() && shows_few_of(std::ranges::max(estimate_reads(queries_, *join_plan_, UINT64_MAX))))
       return hand_page_to(sink, &JoinBlock::join_all);
     join_all(sink);
   }
@@ -429,11 +429,11 @@ std::vector<SearchedIn> search_members(const QueryContext& queries, SelectStmt& 
   // A set leaves out rows before such a join, and a search behind it.
   if (!std::ranges::all_of(join.plan()->sources, &JoinPlan::Source::has_safe_conditions)) return {};
   const uint64_t limit = RowWindow(block.offset, block.limit, queries.context).end();
-  const uint64_t count = estimate_entries(queries, *join.plan(), UINT64_MAX),
-                 wanted = estimate_entries(queries, *join.plan(), limit);
+  const std::vector<uint64_t> all = estimate_reads(queries, *join.plan(), UINT64_MAX),
+                              wanted = estimate_reads(queries, *join.plan(), limit);
   std::vector<SearchedIn> for_few;
   for (const Expr* part : parts) {
-    const auto in = find_member_search(queries, *part, join.columns(), count, wanted);
+    const auto in = find_member_search(queries, *part, *join.plan(), all, wanted);
     searched.push_back(in ? in->search : *part);
     if (in && in->most_rows < UINT64_MAX && !any_expr(*part, is_outer_value)) for_few.push_back(*in);
   }
@@ -452,7 +452,7 @@ StreamPtr open_with_subqueries(const QueryContext& queries, SelectStmt& written,
   if (!joined) return std::make_unique<JoinBlock>(queries, written, std::move(searched), std::move(plan));
   // A page may need few of all that belongs together.
   const bool begins_written = !plan->links.empty() &&
-                              (written.limit || estimate_entries(queries, *plan, UINT64_MAX) <= joined->runs);
+                              (written.limit || std::ranges::max(estimate_reads(queries, *plan, UINT64_MAX)) <= joined->runs);
   const auto kept = std::make_shared<const JoinedSubquery>(*std::move(joined));
   auto stream =
       std::make_unique<JoinedSubqueryBlock>(queries, written, *kept, std::move(plan), begins_written);

@@ -182,24 +182,26 @@ void replace_by_sets(const QueryContext& queries, std::vector<SearchedIn> search
 }
 
 std::optional<SearchedIn> find_member_search(const QueryContext& queries, const Expr& expr,
-                                             const std::vector<SourceColumn>& columns, uint64_t rows,
-                                             uint64_t wanted) {
+                                             const JoinPlan& join, std::span<const uint64_t> all,
+                                             std::span<const uint64_t> wanted) {
   const auto test = as_member_test(expr);
   if (!test || test->negated || !is_of_other_source(test->operand, test->subquery.from)) return std::nullopt;
   const uint32_t position =
-      named_position(test->operand, scope_of(columns), SuppliedRows::of(queries.context));
+      named_position(test->operand, scope_of_items(join.sources), SuppliedRows::of(queries.context));
   const auto members = find_members(queries, test->subquery);
-  if (position >= columns.size() || !members) return std::nullopt;
+  if (position >= join.width || !members) return std::nullopt;
+  const uint32_t number = *join.find_only_source({&position, 1});
+  const JoinPlan::Source& source = join.sources[number];
+  const SourceColumn& operand = source.columns[position - source.first_column];
   const TableColumn& column = members->table->columns[members->column];
-  if (columns[position].data_type.tag != column.data_type.tag ||
-      columns[position].collation != column.comparison_collation())
+  if (operand.data_type.tag != column.data_type.tag || operand.collation != column.comparison_collation())
     return std::nullopt;
   const uint64_t most_rows = count_cheap_searches(queries, *members);
-  if (std::min(rows, wanted) > most_rows) return std::nullopt;
+  if (std::min(all[number], wanted[number]) > most_rows) return std::nullopt;
   return SearchedIn{
       .written = expr,
       .search = MemberSearch{.operand = test->operand, .subquery = test->subquery}.has(test->operand),
-      .most_rows = rows > most_rows ? most_rows : UINT64_MAX};
+      .most_rows = all[number] > most_rows ? most_rows : UINT64_MAX};
 }
 
 }  // namespace vorlane

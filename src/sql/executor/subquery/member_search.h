@@ -2,10 +2,11 @@
 
 #include <cstdint>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "sql/executor/query_context.h"
-#include "sql/planner/source_column.h"
+#include "sql/planner/join_plan.h"
 #include "sql/schema/table_schema.h"
 #include "sql/tree/query.h"
 
@@ -58,11 +59,12 @@ struct SearchedIn {
   uint64_t most_rows;  // for which it saves work; UINT64_MAX: no more will ask
 };
 
-// The same for a part of the WHERE of a join, whose rows have these columns: an EXISTS in its place, which is
-// true for the same rows. `rows` and `wanted` are how many the join has, and the block.
+// The same for a part of the WHERE of a join: an EXISTS in its place, which is true for the same rows. It
+// runs once for each value, and so for no more rows than the source of that has: `all` of them, and those
+// that are `wanted`, by source.
 std::optional<SearchedIn> find_member_search(const QueryContext& queries, const Expr& expr,
-                                             const std::vector<SourceColumn>& columns, uint64_t rows,
-                                             uint64_t wanted);
+                                             const JoinPlan& join, std::span<const uint64_t> all,
+                                             std::span<const uint64_t> wanted);
 
 // For how many rows all of them save work.
 uint64_t count_cheap_rows(const std::vector<SearchedIn>& searched);
