@@ -636,6 +636,7 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT count(*) FROM notes n JOIN marks m ON m.node = n.id "
        "WHERE n.id < 3 AND n.id IN (SELECT dst FROM edges)",
        "40", 50},
+      {"SELECT max(region) FROM linked WHERE FALSE", "NULL", 0},
       // The newest letter of each of a few: no key ties the two tables but what the subquery gives.
       {"SELECT sum(l.id) FROM nodes n, letters l WHERE n.id > 1995 "
        "AND l.id = (SELECT MAX(x.id) FROM letters x WHERE x.node = n.id)",

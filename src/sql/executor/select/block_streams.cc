@@ -237,10 +237,13 @@ class StreamBlock final : public RowStream {
     if (!order_by) return false;
     wanted.order_by = *std::move(order_by);
     const auto run_over_first = [&](uint64_t count, const BatchSink& result) {
-      auto first = take_first_rows(queries_, select_, 0, wanted, count);
-      if (!first) return RanOver::None;
-      const RanOver ran_over = keep_telling_rows(first->rows, leading, count, queries_.cancel());
-      run_over(batches_of(first->rows), result);
+      auto ran_over = RanOver::AllRows;  // as where WHERE is true for none, and the block asks for no rows
+      const BatchProducer first_rows = [&](const BatchSink& rows) {
+        auto first = take_first_rows(queries_, select_, 0, wanted, count);
+        ran_over = first ? keep_telling_rows(first->rows, leading, count, queries_.cancel()) : RanOver::None;
+        if (first) first->rows.hand_to(rows);
+      };
+      run_over(first_rows, result);
       return ran_over;
     };
     // Hardly any of them may pass, and each may ask a subquery.
