@@ -632,6 +632,9 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT m.id FROM nodes n JOIN marks m ON m.node = n.id JOIN notes o ON o.id = m.node "
        "WHERE o.id * 2 = 14 ORDER BY n.body, m.id LIMIT 2",
        "135 2748", 2'500},
+      // Nobody knows how many notes are of a kind that a few have. Before all are joined, these few tell.
+      {"SELECT b.id FROM notes a JOIN notes b ON b.kind = a.kind WHERE a.id < 60 ORDER BY b.id DESC LIMIT 2",
+       "2000 2000", 80},
       // Two notes have 40 marks, and two ask whether they are in the set.
       {"SELECT count(*) FROM notes n JOIN marks m ON m.node = n.id "
        "WHERE n.id < 3 AND n.id IN (SELECT dst FROM edges)",

@@ -31,7 +31,11 @@ bool FirstRowsReader::saves_work(uint64_t count) {
     keep_small_sources(count);
     return true;
   }
-  if (plan_.first_rows->order) return narrow_first_rows(count) || sources_.end_join() || is_less_work(count);
+  count = first_rows_for(count);
+  // Before all rows are joined, more of the sources that this reads anyway may tell which are the first.
+  if (plan_.first_rows->order)
+    return narrow_first_rows(count) || sources_.end_join() || is_less_work(count) ||
+           narrow_first_rows(4 * count) || sources_.end_join();
   const uint64_t work = work_for(sources_, source).all;
   if (work > expect_join_work(sources_) / kWorthSorting || !keep_small_sources(work / kRowsPerLookup))
     return false;
@@ -110,17 +114,16 @@ bool FirstRowsReader::keep_small_sources(uint64_t count) {
 // The first rows are looked up in the other tables one by one.
 bool FirstRowsReader::is_less_work(uint64_t count) const {
   const JoinPlan::FirstRows& first = *plan_.first_rows;
-  const uint64_t partners = partners_of_first_row();
   const uint64_t rows = expect_joined(sources_, first.source), passing = sources_[first.source].passing_rows;
-  uint64_t needed = first.leading ? count : count / partners;
-  if (needed > rows / 2) return false;
+  if (count > rows / 2) return false;
   // Where others lead to one row in a thousand, as many of the first ones find no partner.
   const uint64_t wanted =
-      std::min(needed / 4, RowWindow(select_.offset, select_.limit, queries_.context).end());
-  needed = std::max(needed, wanted * (passing / std::max<uint64_t>(rows, 1)));
+      std::min(count / 4, RowWindow(select_.offset, select_.limit, queries_.context).end());
+  const uint64_t needed = std::max(count, wanted * (passing / std::max<uint64_t>(rows, 1)));
   const uint64_t work_for_first = work_for(sources_, first.source).one - kRowsPerLookup;
-  return needed <= expect_join_work(sources_) /
-                       (std::max(first.leading ? partners : 1, kRowsPerLookupOfFew) + work_for_first);
+  return needed <=
+         expect_join_work(sources_) /
+             (std::max(first.leading ? partners_of_first_row() : 1, kRowsPerLookupOfFew) + work_for_first);
 }
 
 // A customer may have a thousand orders: then one of them fills the page.
@@ -135,6 +138,11 @@ uint64_t FirstRowsReader::partners_of_first_row() const {
   return partners;
 }
 
+// For so many joined rows.
+uint64_t FirstRowsReader::first_rows_for(uint64_t count) const {
+  return plan_.first_rows->leading ? count : std::max<uint64_t>(count / partners_of_first_row(), 1);
+}
+
 RanOver FirstRowsReader::keep_first_rows(uint64_t count, FirstRowsBy way) {
   if (sources_.end_join()) return RanOver::AllRows;
   if (!sources_.is_table(plan_.first_rows->source)) {
@@ -142,7 +150,7 @@ RanOver FirstRowsReader::keep_first_rows(uint64_t count, FirstRowsBy way) {
     return ran_over == RanOver::None && way == FirstRowsBy::AnyWay ? sort_out_first_rows(count, way)
                                                                    : ran_over;
   }
-  if (!plan_.first_rows->leading) count = std::max<uint64_t>(count / partners_of_first_row(), 1);
+  count = first_rows_for(count);
   const RanOver ran_over =
       plan_.first_rows->order ? read_first_rows(count, way) : sort_out_first_rows(count, way);
   if (ran_over != RanOver::None) sort_leading_rows();

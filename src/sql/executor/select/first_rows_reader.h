@@ -42,6 +42,7 @@ class FirstRowsReader {
   bool keep_small_sources(uint64_t count);
   bool is_less_work(uint64_t count) const;
   uint64_t partners_of_first_row() const;
+  uint64_t first_rows_for(uint64_t count) const;
   RanOver read_first_rows(uint64_t count, FirstRowsBy way);
   RanOver make_first_rows(uint64_t count, FirstRowsBy way);
   RanOver sort_out_first_rows(uint64_t count, FirstRowsBy way);
