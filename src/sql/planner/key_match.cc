@@ -46,19 +46,22 @@ void sort_if_integers(std::vector<Value>& values, const CancelFlag* cancel) {
   }
 }
 
-// The first list of which all members can be looked up.
+// The shortest list of which all members can be looked up.
 std::optional<std::vector<Value>> find_list(const TableColumn& column, Conditions conditions,
                                             const CancelFlag* cancel) {
+  std::vector<std::span<const Value>> lists;
+  for (const ColumnCondition& condition : conditions)
+    if (is_equality_of(condition, column)) lists.push_back(condition.values());
+  std::ranges::sort(lists, {}, &std::span<const Value>::size);
   CancelTicker ticker(cancel);
-  for (const ColumnCondition& condition : conditions) {
-    if (!is_equality_of(condition, column)) continue;
+  for (const std::span<const Value> list : lists) {
     std::vector<Value> values;
-    reserve_huge_pages(values, condition.values().size());
-    for (const Value& value : condition.values()) {
+    reserve_huge_pages(values, list.size());
+    for (const Value& value : list) {
       ticker.tick();
       if (auto bound = find_key_bound(column, BinOp::Eq, value)) values.push_back(std::move(bound->value));
     }
-    if (values.size() == condition.values().size()) return values;
+    if (values.size() == list.size()) return values;
   }
   return std::nullopt;
 }

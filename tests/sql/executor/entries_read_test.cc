@@ -287,6 +287,10 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT id FROM nodes WHERE id < 3 AND id NOT IN (SELECT dst FROM edges)", "0", 8},
       {"SELECT id FROM nodes WHERE id IN (5, 77) AND id IN (SELECT kind FROM notes)", "5", 8},
       {"SELECT id FROM nodes WHERE id < 3 AND id IN (SELECT number FROM words WHERE number > 1)", "2", 8},
+      // The shorter list leads to the rows, wherever it stands.
+      {"SELECT sum((SELECT count(*) FROM notes WHERE id IN (SELECT dst FROM edges) AND id IN (n.id, "
+       "n.region))) FROM nodes n",
+       "3000", 4010},
       // No key leads from a text to numbers, so they are read once for all rows.
       {"SELECT id FROM nodes WHERE id IN (3, 4, 5) AND body NOT IN (SELECT dst FROM edges)", "3 4 5", 2010},
       {"SELECT n.id FROM nodes n JOIN tags t ON t.id = n.region WHERE EXISTS (SELECT 1 FROM edges e "
