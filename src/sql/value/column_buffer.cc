@@ -223,8 +223,12 @@ void ColumnBuffer::append_rows(const Column& from, const Rows& rows) {
   }
   copy_elements(from, rows);
   if (form_ != Column::Texts) return;
-  for (auto& text : std::span(static_cast<std::string_view*>(array_.data()), size_).last(rows.size()))
-    text = texts_.keep(text);
+  // A join repeats the texts of a row for each of its partners.
+  std::string_view last, kept;
+  for (auto& text : std::span(static_cast<std::string_view*>(array_.data()), size_).last(rows.size())) {
+    if (text.data() != last.data() || text.size() != last.size()) kept = texts_.keep(last = text);
+    text = kept;
+  }
 }
 
 // Of a column that has the type of this one.

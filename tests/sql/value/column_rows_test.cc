@@ -63,5 +63,17 @@ TEST(ColumnRows, GiveBackWhatTheyGotThroughEveryChangeOfForm) {
   }
 }
 
+TEST(ColumnRows, KeepATextOnceForThePartnersOfItsRow) {
+  ColumnRows texts(1), joined(1);
+  for (const char letter : {'a', 'b'}) {
+    Value text = Value::text(std::string(10'000, letter));
+    texts.append_row({&text, 1});
+  }
+  std::vector<uint32_t> numbers(1000);
+  std::fill(numbers.begin() + 500, numbers.end(), 1);
+  texts.hand_to(append_to(joined), numbers);
+  EXPECT_LT(joined.bytes(), 100'000u);
+}
+
 }  // namespace
 }  // namespace vorlane
