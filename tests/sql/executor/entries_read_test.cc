@@ -623,6 +623,10 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT m.marks FROM edges e JOIN marked m ON m.id = e.dst JOIN nodes n ON n.id = e.src "
        "WHERE n.body = 'the w77'",
        "20 20 20 20", 2'300},
+      // An entry of WITH is there when the view is made, and tells it its keys.
+      {"WITH few AS (SELECT id + 3 AS id FROM tags ORDER BY id LIMIT 5) "
+       "SELECT m.marks FROM few f JOIN marked m ON m.id = f.id WHERE m.region < 5",
+       "20 20", 50},
       // One tag is left, and it leads to its marks.
       {"SELECT m.id FROM marks m JOIN (SELECT id FROM tags t WHERE EXISTS "
        "(SELECT 1 FROM edges WHERE dst = t.id + 1998)) t ON t.id = m.node ORDER BY m.id DESC LIMIT 2",

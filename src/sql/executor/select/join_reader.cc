@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "base/ascii.h"
 #include "base/error.h"
 #include "sql/eval/eval_batch.h"
 #include "sql/executor/join/kept_sides.h"
@@ -26,6 +27,10 @@ JoinReader::JoinReader(const QueryContext& queries, const SelectStmt& select, co
       sources_(queries, plan, std::move(sources), sides != nullptr ? &sides->reads() : nullptr),
       first_rows_(select, sources_, [this](uint32_t source) { make_and_keep(source); }) {
   for (uint32_t source = 0; source < sources_.size(); ++source) {
+    const FromItem& item = from_item(select, source);
+    if (sources_[source].is_to_be_made() && item.is_named())
+      if (RelationPtr entry = queries.ctes.find(ascii_lower(item.name)))
+        sources_[source] = {.made = {std::move(entry)}};  // which need not wait for keys
     estimate_source(sources_, source);
     if (!plan.sources[source].only_repeats_rows) continue;  // without rows, it repeats none
     sources_[source].open = nullptr;

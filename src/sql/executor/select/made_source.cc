@@ -4,7 +4,6 @@
 #include <iterator>
 #include <utility>
 
-#include "base/ascii.h"
 #include "base/eager.h"
 #include "sql/executor/select/from.h"
 #include "sql/executor/select/view.h"
@@ -64,12 +63,10 @@ bool comes_from_tables(const QueryContext& queries, const FromItem& item, BlockT
   return query.ctes.empty() && comes_from_tables(ViewContext(queries).queries(), query.body, passes);
 }
 
-// Only running the item tells whether it is small. An entry of WITH is not copied.
+// Only running the item tells whether it is small.
 MadeSource make_source(const QueryContext& queries, const SelectStmt& select, size_t number, StreamPtr open,
                        WantedOutput wanted) {
   const FromItem& item = from_item(select, number);
-  if (item.is_named())
-    if (RelationPtr entry = queries.ctes.find(ascii_lower(item.name))) return {std::move(entry)};
   open->narrow(wanted);
   if (!item.is_named() && !item.subquery)
     return {std::make_shared<const Relation>(read_all(std::move(open)))};
