@@ -145,15 +145,13 @@ uint64_t FirstRowsReader::first_rows_for(uint64_t count) const {
 
 RanOver FirstRowsReader::keep_first_rows(uint64_t count, FirstRowsBy way) {
   if (sources_.end_join()) return RanOver::AllRows;
-  if (!sources_.is_table(plan_.first_rows->source)) {
-    const RanOver ran_over = make_first_rows(count, way);
-    return ran_over == RanOver::None && way == FirstRowsBy::AnyWay ? sort_out_first_rows(count, way)
-                                                                   : ran_over;
-  }
-  count = first_rows_for(count);
-  const RanOver ran_over =
-      plan_.first_rows->order ? read_first_rows(count, way) : sort_out_first_rows(count, way);
-  if (ran_over != RanOver::None) sort_leading_rows();
+  const JoinPlan::FirstRows& first = *plan_.first_rows;
+  const bool is_table = sources_.is_table(first.source);
+  if (is_table) count = first_rows_for(count);
+  RanOver ran_over = is_table ? read_first_rows(count, way) : make_first_rows(count, way);
+  if (ran_over == RanOver::None && (way == FirstRowsBy::AnyWay || (is_table && !first.order)))
+    ran_over = sort_out_first_rows(count, way);
+  if (is_table && ran_over != RanOver::None) sort_leading_rows();
   return ran_over;
 }
 
@@ -169,6 +167,7 @@ void FirstRowsReader::sort_leading_rows() {
 
 RanOver FirstRowsReader::read_first_rows(uint64_t count, FirstRowsBy way) {
   const JoinPlan::FirstRows& first = *plan_.first_rows;
+  if (!first.order) return RanOver::None;
   const TableRead& read = read_ ? *read_ : *first.read;
   const uint64_t work_behind = way == FirstRowsBy::AnyWay ? kMoreThanAnyRead : read_ ? 1 : 0;
   ChosenRead chosen = choose_read(queries_.txn, read, queries_.context, count, work_behind);
