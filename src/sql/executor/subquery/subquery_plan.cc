@@ -111,13 +111,16 @@ void SubqueryPlan::set_values(std::span<const Value> values) {
     queries_.parts = &parts_;
   }
   if (!answers_) answers_ = KeptAnswers::plan(queries_, *block_, node_);
-  // To sort all joined rows may take long, so the runs are first spared their search, where that can be.
-  if (*answers_ != nullptr && (*answers_)->are_sorted() && find_kept_rows()) return;
+  // To sort all joined rows may take long, so the runs are first spared their search, where that can be. But
+  // each may still plan the views that it joins, and cost more than those before.
+  const bool are_sorted = *answers_ != nullptr && (*answers_)->are_sorted();
+  if (are_sorted && cost_of_kept_runs_ <= costs_->total() && find_kept_rows()) return;
   // Where one answer is not sure, others may not be either, and each of these runs might read a whole table.
   const uint64_t cost = costs_->total() + cost_of_kept_runs_;
   if (*answers_ != nullptr && ((*answers_)->are_made() || !(*answers_)->prepare(cost))) *answers_ = nullptr;
   reads_kept_rows_ = false;
-  if (*answers_ == nullptr || (!knows_answer_to(values) && (*answers_)->are_far())) find_kept_rows();
+  if (*answers_ == nullptr || (!knows_answer_to(values) && (are_sorted || (*answers_)->are_far())))
+    find_kept_rows();
 }
 
 bool SubqueryPlan::knows_answer_to(std::span<const Value> values) {
@@ -142,17 +145,23 @@ bool SubqueryPlan::find_kept_rows() {
     kept_ = KeptSource::plan(queries_, *over_joined_ ? **over_joined_ : *block_, node_, *costs_);
   }
   reads_kept_rows_ = kept_ != nullptr && kept_->find_rows();
-  if (reads_kept_rows_) cost_of_kept_runs_ += kRowsPerSearch + kept_->count_rows();
+  if (reads_kept_rows_)
+    cost_of_kept_runs_ += kRowsPerSearch + kept_->count_rows() + (*over_joined_ ? 0 : work_to_plan());
   return reads_kept_rows_;
+}
+
+// Once there are many runs, what one takes to plan the sources of its joins that are no tables.
+uint64_t SubqueryPlan::work_to_plan() {
+  if (!block_->joins.empty() && runs_ > kManyRuns && !work_to_plan_)
+    work_to_plan_ = kRowsPerPlan * count_made_sources(queries_, *block_);
+  return work_to_plan_.value_or(0);
 }
 
 RunCosts::Run SubqueryPlan::watch_run() {
   RunCosts* const costs = costs_ && !reads_kept_rows_ ? &*costs_ : nullptr;
   const bool joins = block_ != nullptr && !block_->joins.empty();
-  if (joins && runs_ > kManyRuns && !work_to_plan_)
-    work_to_plan_ = kRowsPerPlan * count_made_sources(queries_, *block_);
   const uint64_t beginning =
-      work_to_plan_.value_or(0) +
+      (joins ? work_to_plan() : 0) +
       (!joins && block_ != nullptr && block_->from.is_named() ? kRowsPerSearch : kRowsPerQuery);
   queries_.txn.limits.add_work(beginning);
   return {costs, beginning, joins ? kRowsPerLookup : 1};

@@ -59,6 +59,7 @@ class SubqueryPlan {
                std::function<StreamPtr()> open);
 
   bool find_kept_rows();
+  uint64_t work_to_plan();
   RunCosts::Run watch_run();
   const std::vector<SourceColumn>* hand_kept_to(const BatchSink& sink);
   bool finds_row(const TableRead& search);
