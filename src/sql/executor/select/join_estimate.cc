@@ -120,7 +120,11 @@ bool narrows(const JoinSources& sources, const JoinPlan::Link& link) {
   if (sources[link.to].has_rows()) return false;
   if (sources[link.to].has_failed) return true;
   const auto [one, all] = work_for(sources, link.to);
-  return expect_rows(sources, link.from) <= all / one;
+  if (expect_rows(sources, link.from) <= all / one) return true;
+  // What is still to be made takes long for each of its rows, and hears fewer keys then.
+  return sources.is_table(link.to) && sources[link.from].is_kept &&
+         sources[link.from].passing_rows <= sources[link.to].all_rows / 2 &&
+         std::ranges::any_of(sources, &JoinSource::is_to_be_made);
 }
 
 // Long rows are fetched when they have passed, or before where the condition reads that much of them.
