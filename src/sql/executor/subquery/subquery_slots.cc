@@ -10,6 +10,7 @@
 #include "base/error.h"
 #include "sql/eval/bind_names.h"
 #include "sql/executor/select/source_name.h"
+#include "sql/executor/subquery/joined_rows.h"
 #include "sql/executor/subquery/prepared_select.h"
 #include "sql/executor/subquery/run_subquery.h"
 #include "sql/executor/subquery/tied_sources.h"
@@ -297,7 +298,7 @@ Expr SubquerySlots::answer_with(Untied untied, Expr rest) {
 //   before  b.client IN (SELECT client FROM item WHERE bill = b.id)
 //   after   EXISTS (SELECT 1 FROM item WHERE bill = b.id AND b.client = client)
 //
-// So it is behind a guard, which may let few rows pass.
+// So it is behind a guard, which may let few rows pass, and where sets of different values share rows.
 void SubquerySlots::search_own_value(Expr& part, OuterReferences& references, bool is_guarded) const {
   const auto test = as_member_test(part);
   if (!test || test->negated || !can_search(test->subquery) || references.has_constants()) return;
@@ -307,7 +308,9 @@ void SubquerySlots::search_own_value(Expr& part, OuterReferences& references, bo
     return std::ranges::count(references.positions(), column) > 0;
   };
   const bool reads_key = asking_ != nullptr && std::ranges::all_of(asking_->table.primary_key, is_read);
-  if (position >= row_->columns().size() || !(is_guarded || reads_key || is_read(position))) return;
+  if (position >= row_->columns().size() ||
+      !(is_guarded || reads_key || is_read(position) || shares_rows(test->subquery)))
+    return;
   const ParameterExpr value{references.add_column(position), row_->columns().collation_of(position)};
   SelectStmt block = test->subquery;
   block.distinct = false;
