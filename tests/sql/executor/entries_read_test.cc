@@ -602,6 +602,8 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       // The sets of two days would have most of their rows in common.
       {"SELECT count(*) FROM marks m WHERE node IN (SELECT id FROM notes WHERE id * 2 > m.day)", "34964",
        45'000},
+      {"SELECT count(*) FROM marks m WHERE node NOT IN (SELECT id FROM notes WHERE id * 2 > m.day)", "5036",
+       50'000},
       // To look for so many values costs each of these runs more than its rows do, so all are made as one.
       {"SELECT count(*) FROM nodes n WHERE EXISTS (SELECT 1 FROM marks WHERE node = n.id "
        "AND id IN (SELECT id * 20 FROM notes))",

@@ -451,8 +451,9 @@ StreamPtr open_with_subqueries(const QueryContext& queries, SelectStmt& written,
     joined = join_subquery(queries, written, plan);
   if (!joined) return std::make_unique<JoinBlock>(queries, written, std::move(searched), std::move(plan));
   // A page may need few of all that belongs together.
-  const bool begins_written = !plan->links.empty() &&
-                              (written.limit || std::ranges::max(estimate_reads(queries, *plan, UINT64_MAX)) <= joined->runs);
+  const bool begins_written =
+      !plan->links.empty() &&
+      (written.limit || std::ranges::max(estimate_reads(queries, *plan, UINT64_MAX)) <= joined->runs);
   const auto kept = std::make_shared<const JoinedSubquery>(*std::move(joined));
   auto stream =
       std::make_unique<JoinedSubqueryBlock>(queries, written, *kept, std::move(plan), begins_written);

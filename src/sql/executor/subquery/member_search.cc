@@ -109,7 +109,7 @@ Expr MemberSearch::has(Expr value) const {
 }
 
 Expr MemberSearch::has_row_with(std::optional<Expr> condition) const {
-  SelectStmt block{.from = subquery.from, .where_clause = subquery.where_clause};
+  SelectStmt block{.from = subquery.from, .joins = subquery.joins, .where_clause = subquery.where_clause};
   block.columns.push_back({.kind = SelectColumn::Expression, .expr = LiteralExpr{Value::integer(1)}});
   if (condition && block.where_clause)
     block.where_clause =

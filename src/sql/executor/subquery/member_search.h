@@ -29,7 +29,7 @@ struct AskingRows {
 // The search refers to the node and to the tables.
 struct MemberSearch {
   const Expr& operand;
-  ColumnPosition position;  // of the operand in the asking rows
+  uint32_t position;  // of the operand in the asking rows
   bool may_ask_for_null;
   const SelectStmt& subquery;
   bool may_have_null;  // and so not tell whether it has a value

@@ -156,14 +156,15 @@ void SubquerySlots::prepare(Expr& expr, Use use) {
   if (!is_subquery(expr)) return;
 
   auto outer = take_outer_parts(expr, use);
-  auto untied = take_untied_sources(expr, use, outer.has_value());
+  auto untied = take_untied_sources(expr, use);
   const bool is_guarded = outer || untied;
   limit_rows(expr);
   OuterReferences references = bind_outer_references(queries_, *row_, subquery_of(expr));
   if (references.empty() && !is_conditional && !is_guarded) {
     const bool may_search = asking_ != nullptr && !references.reads_further_out();
     if (const auto search = may_search ? find_member_search(queries_, expr, *asking_) : std::nullopt) {
-      Expr written = std::exchange(expr, add_member_slots(*search));
+      lasts_ = std::min(lasts_, Lasts::OneStatement);  // with other parameters more rows may ask
+      Expr written = std::exchange(expr, add_member_slots(*search, OuterReferences(queries_.context)));
       searched_.push_back({std::move(written), expr, search->most_rows});
       return;
     }
@@ -182,7 +183,8 @@ void SubquerySlots::prepare(Expr& expr, Use use) {
 }
 
 Expr SubquerySlots::add_slot_for(Expr expr, OuterReferences references, Use use, bool is_guarded) {
-  if (use == Use::Part) search_own_value(expr, references, is_guarded);
+  if (use == Use::Part)
+    if (auto search = search_own_value(expr, references, is_guarded)) return *std::move(search);
   const Expr* operand = operand_of(expr);
   const bool compares_aggregate = operand != nullptr && expr_contains_aggregate_or_window(*operand);
   if (compares_aggregate) return add_array_slot(std::move(expr), std::move(references));
@@ -244,8 +246,7 @@ std::optional<SubquerySlots::OuterParts> SubquerySlots::take_outer_parts(Expr& s
 // It is NULL if it fails. Where that or the rest does, the subquery as it was written tells whether anybody
 // comes to what fails. Among tables, the rest is asked first if the count differs from row to row: an n.id
 // that is no label's decides alone.
-std::optional<SubquerySlots::Untied> SubquerySlots::take_untied_sources(Expr& expr, Use use,
-                                                                        bool is_guarded) {
+std::optional<SubquerySlots::Untied> SubquerySlots::take_untied_sources(Expr& expr, Use use) {
   SelectStmt& block = subquery_of(expr);
   const auto reads_row = [this](const SelectStmt& reader) {
     const auto is_outer = [&](const Expr& node) { return is_name(node) && is_outer_name(node, reader); };
@@ -261,7 +262,7 @@ std::optional<SubquerySlots::Untied> SubquerySlots::take_untied_sources(Expr& ex
   if (!taken) return std::nullopt;
   limit_rows(untied.whole);
   OuterReferences references = bind_outer_references(queries_, *row_, subquery_of(untied.whole));
-  untied.whole = add_slot_for(std::move(untied.whole), std::move(references), use, is_guarded);
+  untied.whole = add_slot_for(std::move(untied.whole), std::move(references), use, /*is_guarded=*/true);
   const size_t first = slots_.size();
   untied.whole_slot.index = kFirstInputSlot + static_cast<uint32_t>(first - 1);
 
@@ -298,47 +299,47 @@ Expr SubquerySlots::answer_with(Untied untied, Expr rest) {
 //   before  b.client IN (SELECT client FROM item WHERE bill = b.id)
 //   after   EXISTS (SELECT 1 FROM item WHERE bill = b.id AND b.client = client)
 //
-// So it is behind a guard, which may let few rows pass, and where sets of different values share rows.
-void SubquerySlots::search_own_value(Expr& part, OuterReferences& references, bool is_guarded) const {
+// So it is behind a guard, which may let few rows pass, and where sets of different values share rows. A NOT
+// IN has to look for NULLs as well, so only this last reason is enough, and only where a search is soon done.
+std::optional<Expr> SubquerySlots::search_own_value(const Expr& part, const OuterReferences& references,
+                                                    bool is_guarded) {
   const auto test = as_member_test(part);
-  if (!test || test->negated || !can_search(test->subquery) || references.has_constants()) return;
+  if (!test || !can_search(test->subquery) || references.has_constants()) return std::nullopt;
   const uint32_t position =
       named_position(test->operand, row_->columns(), SuppliedRows::of(queries_.context));
+  if (position >= row_->columns().size()) return std::nullopt;
   const auto is_read = [&](uint32_t column) {
     return std::ranges::count(references.positions(), column) > 0;
   };
   const bool reads_key = asking_ != nullptr && std::ranges::all_of(asking_->table.primary_key, is_read);
-  if (position >= row_->columns().size() ||
-      !(is_guarded || reads_key || is_read(position) || shares_rows(test->subquery)))
-    return;
-  const ParameterExpr value{references.add_column(position), row_->columns().collation_of(position)};
-  SelectStmt block = test->subquery;
-  block.distinct = false;
-  SelectColumn& column = block.columns.front();
-  add_conditions({binary(value, BinOp::Eq, std::exchange(column.expr, LiteralExpr{Value::integer(1)}))},
-                 block.where_clause);
-  part = ExistsExpr{make_box<SelectStmt>(std::move(block))};
-  limit_rows(part);
+  const bool has_own_set = !test->negated && (is_guarded || reads_key || is_read(position));
+  const bool may_ask_twice = !is_guarded && count_made_sources(queries_, test->subquery) == 0;
+  if (!has_own_set && !(shares_rows(test->subquery) && (!test->negated || may_ask_twice)))
+    return std::nullopt;
+  return add_member_slots({.operand = test->operand,
+                           .position = position,
+                           .may_ask_for_null = test->negated,  // else that is no more true than FALSE
+                           .subquery = test->subquery,
+                           .may_have_null = test->negated,
+                           .negated = test->negated},
+                          references);
 }
 
-Expr SubquerySlots::add_member_slots(const MemberSearch& search) {
-  lasts_ = std::min(lasts_, Lasts::OneStatement);  // with other parameters more rows may ask
+Expr SubquerySlots::add_member_slots(const MemberSearch& search, const OuterReferences& references) {
   const Expr is_in = LiteralExpr{Value::boolean(!search.negated)},
              is_not = LiteralExpr{Value::boolean(search.negated)};
-  const auto add_constant = [this](Expr exists) {
-    return add_slot(std::move(exists), OuterReferences(queries_.context), false);
-  };
-  OuterReferences references(queries_.context);
-  const ParameterExpr value{references.add_column(search.position),
+  OuterReferences with_value = references;
+  const ParameterExpr value{with_value.add_column(search.position),
                             row_->columns().collation_of(search.position)};
   CaseExpr answer{.else_result = boxed(is_not)};
-  answer.branches.push_back({add_slot(search.has(value), std::move(references), false), is_in});
+  answer.branches.push_back({add_slot(search.has(value), std::move(with_value), false), is_in});
   if (search.may_ask_for_null) {
     CaseExpr of_null{.else_result = boxed(is_not)};  // which is in no empty set
-    of_null.branches.push_back({add_constant(search.has_row()), LiteralExpr()});
+    of_null.branches.push_back({add_slot(search.has_row(), references, false), LiteralExpr()});
     answer.branches.push_back({IsNullExpr{boxed(search.operand)}, std::move(of_null)});
   }
-  if (search.may_have_null) answer.branches.push_back({add_constant(search.has_null()), LiteralExpr()});
+  if (search.may_have_null)
+    answer.branches.push_back({add_slot(search.has_null(), references, false), LiteralExpr()});
   return answer;
 }
 

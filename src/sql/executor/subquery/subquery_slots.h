@@ -117,11 +117,11 @@ class SubquerySlots final : public InputSlotSource {
     bool is_count;          // else the subquery is a test
     bool may_wait = false;  // the count, until the rest has not decided alone
   };
-  std::optional<Untied> take_untied_sources(Expr& expr, Use use, bool is_guarded);
+  std::optional<Untied> take_untied_sources(Expr& expr, Use use);
   Expr answer_with(Untied untied, Expr rest);
-  void search_own_value(Expr& part, OuterReferences& references, bool is_guarded) const;
+  std::optional<Expr> search_own_value(const Expr& part, const OuterReferences& references, bool is_guarded);
   Expr add_slot_for(Expr expr, OuterReferences references, Use use, bool is_guarded);
-  Expr add_member_slots(const MemberSearch& search);
+  Expr add_member_slots(const MemberSearch& search, const OuterReferences& references);
   Expr add_array_slot(Expr subquery, OuterReferences references);
   InputRefExpr add_slot(Expr subquery, OuterReferences references, bool is_array);
   std::optional<Value>* find_row_value(Slot& slot, std::span<const Value> row) const;
