@@ -462,6 +462,23 @@ std::optional<Order> find_shorter_order(const JoinPlan& plan, SourceCounts& rows
   return spares_pairs || links_more ? std::optional(route.order()) : std::nullopt;
 }
 
+// After how many sources the rows of a shorter order are sorted back: where they are fewest, among the places
+// behind which all others come as they are written. So no join behind it makes rows that LIMIT does not want.
+uint32_t count_sorted_sources(const JoinPlan& plan, const Order& order, SourceCounts& rows) {
+  auto least = static_cast<uint32_t>(order.size());
+  while (least > 0 && order[least - 1] == least - 1) --least;
+  uint32_t best = least;
+  double fewest = INFINITY;
+  Route route(plan, rows, order.front());
+  for (uint32_t count = 2; least > 0 && count <= order.size(); ++count) {
+    route.add(order[count - 1]);
+    if (count < least || route.made() > fewest) continue;
+    fewest = route.made();
+    best = count;
+  }
+  return best;
+}
+
 JoinType mirrored(JoinType type) noexcept {
   if (type == JoinType::Left) return JoinType::Right;
   return type == JoinType::Right ? JoinType::Left : type;
@@ -502,8 +519,9 @@ void leave_out_implied(const JoinPlan& plan, std::vector<JoinStep>& steps) {
 // From the last step to the first: a step hands on what the next one reads or hands on, but does not add.
 void choose_columns(const JoinPlan& plan, std::vector<JoinStep>& steps) {
   std::vector<uint32_t> columns = plan.output;
-  for (uint32_t number = plan.width; number < steps.front().width; ++number) columns.push_back(number);
   for (auto step = steps.rbegin(); step != steps.rend(); ++step) {
+    if (step->restores_order)
+      for (uint32_t number = plan.width; number < step->width; ++number) columns.push_back(number);
     step->columns = columns;
     const std::vector<uint32_t>& outer = plan.sources[step->source].outer_columns;
     columns.insert(columns.end(), outer.begin(), outer.end());
@@ -525,7 +543,7 @@ std::vector<JoinStep> arrange_steps(const JoinPlan& plan, uint32_t first, std::s
   const Order order = shorter                              ? *shorter
                       : plan.order == JoinPlan::Order::Any ? linked_route(plan, first, counts).order()
                                                            : written_order(plan);
-  const auto numbers = static_cast<uint32_t>(shorter && plan.restores_order ? order.size() : 0);
+  const uint32_t numbers = shorter && plan.restores_order ? count_sorted_sources(plan, order, counts) : 0;
   std::vector<JoinStep> steps;
   steps.reserve(order.size());
   for (const uint32_t number : order) {
@@ -534,7 +552,9 @@ std::vector<JoinStep> arrange_steps(const JoinPlan& plan, uint32_t first, std::s
     step.width = plan.width + numbers;
   }
   place_conditions(plan, order, steps);
-  if (numbers == 0)
+  if (numbers > 0)
+    steps[numbers - 1].restores_order = true;
+  else
     std::erase_if(steps, [&](const JoinStep& step) { return plan.sources[step.source].only_repeats_rows; });
   leave_out_implied(plan, steps);
   for (size_t i = 1; i < steps.size(); ++i) steps[i].id = find_id(plan, steps[i], i == 1);

@@ -10,7 +10,7 @@ namespace vorlane {
 
 // One more source joins the rows of those before it. On their way through the steps, rows are as wide as all
 // sources, with NULL for what has not come yet or is read no more. Where their order is to be restored, the
-// number of the row of each source follows.
+// number of the row of each source that is there by then follows.
 struct JoinStep {
   uint32_t source = 0;
   JoinType type = JoinType::Inner;
@@ -21,6 +21,7 @@ struct JoinStep {
   uint32_t first_column = 0, end_column = 0;  // where the source's columns stand
   uint32_t number_column = 0;                 // and the number of its row, if the rows are so wide
   uint32_t width = 0;
+  bool restores_order = false;        // what it makes is sorted by these numbers
   const JoinCondition* id = nullptr;  // an equality with an id, which is looked up alone; may be null
 
   bool adds(uint32_t column) const noexcept { return column >= first_column && column < end_column; }

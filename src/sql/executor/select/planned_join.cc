@@ -38,7 +38,6 @@ class PlannedJoin::Run {
       : join_(join), plan_(*join.plan_), reader_(reader), steps_(arrange()) {}
 
   void hand_to(const BatchSink& sink) {
-    if (restores_order()) return restore_order(sink);
     run_steps(steps_.size() - 1, [&](Batch& batch) { return sink(output_of(batch)); });
   }
 
@@ -53,10 +52,12 @@ class PlannedJoin::Run {
     return reader_.try_to_keep(first) && !steps.empty() ? steps : try_arrange();
   }
 
-  bool restores_order() const { return steps_.front().width > plan_.width; }
+  void run_steps(size_t last, const BatchSink& sink) const {
+    steps_[last].restores_order ? restore_order(last, sink) : make_rows(last, sink);
+  }
 
   // Hands on the rows that a step makes.
-  void run_steps(size_t last, const BatchSink& sink) const {
+  void make_rows(size_t last, const BatchSink& sink) const {
     check_stack();
     if (last == 0) return read_first(sink);
     const BatchProducer left = [&](const BatchSink& next) { run_steps(last - 1, next); };
@@ -108,7 +109,7 @@ class PlannedJoin::Run {
   // cannot be made anew for some left rows at a time.
   std::vector<const JoinPlan::Link*> links_to(const JoinStep& step) const {
     std::vector<const JoinPlan::Link*> links;
-    if (restores_order() || keeps_unmatched_right_rows(step.type) ||
+    if (step.number_column < step.width || keeps_unmatched_right_rows(step.type) ||
         !is_repeatable_in_statement(*join_.select_, join_.queries_.catalog))
       return links;
     const auto before = std::prev(std::ranges::find(steps_, step.source, &JoinStep::source));
@@ -175,17 +176,11 @@ class PlannedJoin::Run {
   }
 
   // Sorts by the numbers of the rows that each row was made of.
-  void restore_order(const BatchSink& sink) {
-    ColumnRows rows(plan_.output.size());
-    std::vector<ColumnBuffer> numbers(steps_.size());
-    run_steps(steps_.size() - 1, [&](Batch& batch) {
-      rows.append(output_of(batch));
-      for (size_t source = 0; source < numbers.size(); ++source)
-        numbers[source].append(batch.columns[plan_.width + source], batch.rows);
-      return true;
-    });
+  void restore_order(size_t last, const BatchSink& sink) const {
+    ColumnRows rows(steps_[last].width);
+    make_rows(last, append_to(rows));
     std::vector<SortColumn> keys;
-    for (const ColumnBuffer& column : numbers) keys.push_back({column.view()});
+    for (size_t number = plan_.width; number < rows.width(); ++number) keys.push_back({rows.column(number)});
     rows.hand_to(sink, sorted_rows(keys, rows.size(), UINT64_MAX, join_.queries_.cancel()));
   }
 
