@@ -37,13 +37,23 @@ JoinType without_unmatched_right_rows(JoinType type) noexcept {
 }
 
 // An OR can only be tested where all its tables are together. What is equal in each of its sides joins them
-// by their keys before:
+// by their keys before, and what each says of one table leaves out rows of that:
 //
-//   a.x = b.x AND a.y = c.y AND b.n = 1 OR a.x = b.x AND a.y = c.y AND c.n = 2
-void add_common_equalities(const JoinDraft& draft, const Expr& condition, std::vector<JoinCondition>& parts) {
+//   a.x = b.x AND a.y = c.y AND b.n = 1 OR a.x = b.x AND a.y = c.y AND b.n = 2 AND c.n = 2
+void add_common_parts(const JoinDraft& draft, const Expr& condition, std::vector<JoinCondition>& parts) {
   if (!is_disjunction(condition)) return;
-  for (const BinaryExpr* equality : find_equalities(condition))
-    draft.find_sources(parts.emplace_back(JoinCondition{.expr = *equality, .is_safe = true}), draft.scope);
+  const auto add = [&](Expr part) {
+    draft.find_sources(parts.emplace_back(JoinCondition{.expr = std::move(part), .is_safe = true}),
+                       draft.scope);
+  };
+  for (const BinaryExpr* equality : find_equalities(condition)) add(*equality);
+  for (uint32_t source = 0; source < draft.count(); ++source) {
+    const auto is_of_other = [&](const Expr& node) {
+      return node.as<InputRefExpr>() && !draft.reads(node, source);
+    };
+    auto part = find_part(condition, [&](const Expr& expr) { return !any_expr(expr, is_of_other); });
+    if (part && *part != condition && draft.reads(*part, source)) add(*std::move(part));
+  }
 }
 
 // Whether a join may fail for each row that comes to it, though others are to leave that out.
@@ -70,10 +80,10 @@ std::vector<JoinCondition> find_early_parts(const JoinDraft& draft,
   };
   const auto is_made = [&](uint32_t source) { return draft.plan.sources[source].kind == JoinItem::Made; };
   for (const JoinCondition& condition : conditions) {
-    if (condition.is_safe && !condition.is_attempt) add_common_equalities(draft, condition.expr, parts);
+    if (condition.is_safe && !condition.is_attempt) add_common_parts(draft, condition.expr, parts);
     if (condition.is_safe || !draft.knows(condition)) continue;
     if (auto part = find_safe_part(condition.expr, draft.known)) {
-      add_common_equalities(draft, *part, parts);
+      add_common_parts(draft, *part, parts);
       add(*std::move(part), /*is_attempt=*/false);
     }
     // What is made hears of a search by itself (`note_search`). To try it on all rows takes long.

@@ -250,16 +250,20 @@ bool may_be_safe(const Expr& condition, Columns columns) {
   return is_safe_condition(condition, columns) || (is_search(condition) && !expr_has_subquery(condition));
 }
 
-std::optional<Expr> find_safe_part(const Expr& condition, Columns columns) {
+std::optional<Expr> find_part(const Expr& condition, const std::function<bool(const Expr&)>& counts) {
   check_stack();
   const auto* joined = condition.as<BinaryExpr>();
   if (joined == nullptr || (joined->op != BinOp::And && joined->op != BinOp::Or))
-    return is_safe_condition(condition, columns) ? std::optional(condition) : std::nullopt;
-  auto left = find_safe_part(*joined->left, columns), right = find_safe_part(*joined->right, columns);
+    return counts(condition) ? std::optional(condition) : std::nullopt;
+  auto left = find_part(*joined->left, counts), right = find_part(*joined->right, counts);
   if (left && right)
     return BinaryExpr{boxed(*std::move(left)), joined->op, boxed(*std::move(right)), joined->collation};
   if (joined->op == BinOp::Or) return std::nullopt;
   return left ? std::move(left) : std::move(right);
+}
+
+std::optional<Expr> find_safe_part(const Expr& condition, Columns columns) {
+  return find_part(condition, [&](const Expr& part) { return is_safe_condition(part, columns); });
 }
 
 bool is_truth_value(const Expr& expr, Columns columns) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <span>
 #include <utility>
@@ -32,7 +33,9 @@ bool has_search(const Expr& condition);
 // Whether it never fails if indexes answer its searches.
 bool may_be_safe(const Expr& condition, std::span<const KnownColumn> columns = {});
 
-// What is true wherever the condition is, and never fails. Of a condition that never fails that is the whole.
+// What is true wherever the condition is, made of those of its parts that count.
+std::optional<Expr> find_part(const Expr& condition, const std::function<bool(const Expr&)>& counts);
+// The same of those that never fail. Of a condition that never fails that is the whole.
 std::optional<Expr> find_safe_part(const Expr& condition, std::span<const KnownColumn> columns);
 
 // Whether it is what AND takes, whatever the row: true, false, an INTEGER or NULL. `columns` are as above.

@@ -657,6 +657,10 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT sum(l.id) FROM nodes n, letters l WHERE n.id > 1995 "
        "AND l.id = (SELECT MAX(x.id) FROM letters x WHERE x.node = n.id)",
        "25", 60},
+      // The next page of a list by its note: both sides say something of that alone.
+      {"SELECT count(*) FROM marks m JOIN notes n ON n.id = m.node WHERE n.id < 2 OR n.id = 2 AND m.id < "
+       "20000",
+       "30", 100},
       // More than half of the mails, but these are long.
       {"SELECT count(*) FROM mails WHERE id < 1900 AND folder > 0", "1266", 1400},
   };
