@@ -502,20 +502,6 @@ void place_conditions(const JoinPlan& plan, const Order& order, std::vector<Join
     }
 }
 
-// Where a.x = b.x AND b.x = c.x AND a.x = c.x, one of the last two is enough.
-void leave_out_implied(const JoinPlan& plan, std::vector<JoinStep>& steps) {
-  std::vector<uint32_t> first_equal(plan.width);
-  std::iota(first_equal.begin(), first_equal.end(), 0);
-  for (JoinStep& step : steps)
-    std::erase_if(step.conditions, [&](const JoinCondition* condition) {
-      if (!condition->is_transitive) return false;
-      const uint32_t one = first_equal[condition->columns.front()],
-                     other = first_equal[condition->columns.back()];
-      std::ranges::replace(first_equal, other, one);
-      return one == other;
-    });
-}
-
 // From the last step to the first: a step hands on what the next one reads or hands on, but does not add.
 void choose_columns(const JoinPlan& plan, std::vector<JoinStep>& steps) {
   std::vector<uint32_t> columns = plan.output;
@@ -556,7 +542,6 @@ std::vector<JoinStep> arrange_steps(const JoinPlan& plan, uint32_t first, std::s
     steps[numbers - 1].restores_order = true;
   else
     std::erase_if(steps, [&](const JoinStep& step) { return plan.sources[step.source].only_repeats_rows; });
-  leave_out_implied(plan, steps);
   for (size_t i = 1; i < steps.size(); ++i) steps[i].id = find_id(plan, steps[i], i == 1);
   choose_columns(plan, steps);
   return steps;

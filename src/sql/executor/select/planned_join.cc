@@ -104,9 +104,8 @@ class PlannedJoin::Run {
     Join(right, step, evaluate, join_.queries_.txn.limits, sink).run(left);
   }
 
-  // The links to a step's source whose keys the rows before it still have. Where a.x = b.x AND b.x = c.x AND
-  // a.x = c.x, one condition is left out, and so may be the column that only it reads. None where the source
-  // cannot be made anew for some left rows at a time.
+  // The links to a step's source whose keys the rows before it have. None where the source cannot be made
+  // anew for some left rows at a time.
   std::vector<const JoinPlan::Link*> links_to(const JoinStep& step) const {
     std::vector<const JoinPlan::Link*> links;
     if (step.number_column < step.width || keeps_unmatched_right_rows(step.type) ||
