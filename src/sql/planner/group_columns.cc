@@ -7,6 +7,7 @@
 #include "base/ordered_set.h"
 #include "sql/planner/block_plan.h"
 #include "sql/planner/column_condition.h"
+#include "sql/planner/equalities.h"
 #include "sql/planner/group_plan.h"
 #include "sql/planner/join_plan.h"
 #include "sql/planner/output_columns.h"
@@ -84,8 +85,8 @@ class EqualColumns {
       if (is_equal_[column] && (!source || is_of(*source, other))) has_added |= add(other);
     };
     for (const Expr* part : split_conjuncts(condition)) {
-      const auto* equality = part->as<BinaryExpr>();
-      if (equality == nullptr || equality->op != BinOp::Eq) continue;
+      const BinaryExpr* equality = as_equality(*part);
+      if (equality == nullptr) continue;
       const uint32_t left = position_of(*equality->left), right = position_of(*equality->right);
       if (std::max(left, right) >= is_equal_.size() || !has_exact_equality(block_.columns[left]) ||
           !has_exact_equality(block_.columns[right]) ||

@@ -7,6 +7,7 @@
 
 #include "sql/eval/eval_batch.h"
 #include "sql/planner/column_condition.h"
+#include "sql/planner/equalities.h"
 #include "sql/planner/replace_columns.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/tree/expr_traits.h"
@@ -25,13 +26,13 @@ struct Equality {
 };
 
 std::optional<Equality> find_equality(const Expr& condition, const JoinStep& step) {
-  const auto* binary = condition.as<BinaryExpr>();
-  if (binary == nullptr || binary->op != BinOp::Eq) return std::nullopt;
-  const Side first = side_of(*binary->left, step), second = side_of(*binary->right, step);
+  const BinaryExpr* equality = as_equality(condition);
+  if (equality == nullptr) return std::nullopt;
+  const Side first = side_of(*equality->left, step), second = side_of(*equality->right, step);
   if (first == Side::Neither || second == Side::Neither || first == second) return std::nullopt;
-  const Collation collation = binary->collation.value_or(Collation::Binary);
-  if (first == Side::Left) return Equality{*binary->left, *binary->right, collation};
-  return Equality{*binary->right, *binary->left, collation};
+  const Collation collation = equality->collation.value_or(Collation::Binary);
+  if (first == Side::Left) return Equality{*equality->left, *equality->right, collation};
+  return Equality{*equality->right, *equality->left, collation};
 }
 
 // To the last look-up.

@@ -8,6 +8,7 @@
 #include "ann/points.h"
 #include "sql/encoding/key_codec.h"
 #include "sql/planner/column_condition.h"
+#include "sql/planner/equalities.h"
 #include "sql/planner/key_bounds.h"
 #include "sql/planner/table_select.h"
 #include "sql/schema/table_scope.h"
@@ -53,7 +54,7 @@ bool fits_type(const Value& value, DataType type) {
 bool names_filter_values(const Expr& conjunct, const IndexedColumn& index, const StatementContext& context) {
   const Expr* operand = nullptr;
   std::span<const Expr> values;
-  if (const auto* equal = conjunct.as<BinaryExpr>(); equal && equal->op == BinOp::Eq) {
+  if (const BinaryExpr* equal = as_equality(conjunct)) {
     operand = &*equal->left;
     values = {&*equal->right, 1};
   } else if (const auto* list = conjunct.as<InListExpr>(); list && !list->negated) {

@@ -7,6 +7,7 @@
 #include "sql/executor/select/source_name.h"
 #include "sql/executor/subquery/prepared_select.h"
 #include "sql/executor/subquery/tied_sources.h"
+#include "sql/planner/equalities.h"
 #include "sql/planner/join_plan.h"
 #include "sql/planner/output_columns.h"
 #include "sql/planner/safe_condition.h"
@@ -26,8 +27,8 @@ void take_compared_parts(std::optional<Expr>& condition, std::vector<Expr>& comp
 
 // Whether one side is known before a run, and the other hangs on the rows alone.
 bool is_key(const Expr& condition) {
-  const auto* equality = condition.as<BinaryExpr>();
-  return equality != nullptr && equality->op == BinOp::Eq &&
+  const BinaryExpr* equality = as_equality(condition);
+  return equality != nullptr &&
          any_expr(*equality->left, is_outer_value) != any_expr(*equality->right, is_outer_value) &&
          any_expr(*equality->left, is_name) != any_expr(*equality->right, is_name);
 }

@@ -44,15 +44,10 @@ constexpr uint64_t kMostHeldPairs = 1 << 21;
 // Where only the runs tie sources together, these are worth no second try before the runs have cost as much.
 constexpr double kManyPairs = unless_eager(1 << 18, 4);
 
-bool is_equality(const Expr& condition) {
-  const auto* comparison = condition.as<BinaryExpr>();
-  return comparison != nullptr && comparison->op == BinOp::Eq;
-}
-
 // Makes an equality of the one comparison that is none, and puts it behind the others. Gives the operator
 // that it had, as if the value around the subquery stood on its right.
 std::optional<BinOp> take_bound(std::vector<Expr>& compared) {
-  const auto others = std::ranges::stable_partition(compared, is_equality);
+  const auto others = std::ranges::stable_partition(compared, as_equality);
   const bool is_only_one = others.size() == 1 && compared.size() > 1;
   auto* const bound = is_only_one ? others.front().as<BinaryExpr>() : nullptr;
   if (bound == nullptr || !is_comparison(bound->op)) return std::nullopt;
@@ -178,7 +173,7 @@ std::unique_ptr<KeptAnswers> KeptAnswers::plan_side(const QueryContext& queries,
   for (Expr& part : take_compared(source))
     (any_expr(part, is_name) ? compared : of_run).push_back(with_equalities(std::move(part)));
   const std::optional<BinOp> bound = exists ? take_bound(compared) : std::nullopt;
-  if (compared.empty() || !std::ranges::all_of(compared, is_equality) || any_expr(source, is_outer_value))
+  if (compared.empty() || !std::ranges::all_of(compared, as_equality) || any_expr(source, is_outer_value))
     return nullptr;
 
   const double pairs = source.joins.empty() ? 0 : count_untied_pairs(queries, source, compared);

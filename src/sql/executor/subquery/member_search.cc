@@ -111,11 +111,7 @@ Expr MemberSearch::has(Expr value) const {
 Expr MemberSearch::has_row_with(std::optional<Expr> condition) const {
   SelectStmt block{.from = subquery.from, .joins = subquery.joins, .where_clause = subquery.where_clause};
   block.columns.push_back({.kind = SelectColumn::Expression, .expr = LiteralExpr{Value::integer(1)}});
-  if (condition && block.where_clause)
-    block.where_clause =
-        binary(as_truth_value(*std::move(block.where_clause)), BinOp::And, *std::move(condition));
-  else if (condition)
-    block.where_clause = std::move(condition);
+  if (condition) add_conditions({*std::move(condition)}, block.where_clause);
   Expr exists = ExistsExpr{make_box<SelectStmt>(std::move(block))};
   limit_rows(exists);
   return exists;
