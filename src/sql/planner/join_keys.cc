@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <optional>
-#include <ranges>
 #include <utility>
 
 #include "sql/eval/eval_batch.h"
@@ -96,20 +95,6 @@ std::optional<JoinKeys> find_alternatives(const Expr& condition, const JoinStep&
   return keys;
 }
 
-// Whether each look-up of an OR asks for all that these keys ask for, and for more.
-bool ask_more(const JoinKeys& alternatives, const JoinKeys& keys) {
-  return std::ranges::all_of(alternatives.look_ups, [&](const std::vector<JoinKey>& look_up) {
-    const auto asks_for = [&](uint32_t number) {
-      return std::ranges::any_of(look_up, [&](const JoinKey& key) {
-        return alternatives.left[key.left] == keys.left[number] &&
-               alternatives.right[key.right] == keys.right[number];
-      });
-    };
-    return look_up.size() > keys.left.size() &&
-           std::ranges::all_of(std::views::iota(0U, static_cast<uint32_t>(keys.left.size())), asks_for);
-  });
-}
-
 // Lets each look-up ask for these as well.
 void add_to_each(const JoinKeys& keys, JoinKeys& alternatives) {
   for (const JoinKey& key : keys.look_ups.front()) {
@@ -149,12 +134,9 @@ JoinKeys JoinKeys::find(const JoinStep& step) {
   for (const JoinCondition* condition : step.conditions) {
     auto alternatives =
         is_disjunction(condition->expr) ? find_alternatives(condition->expr, step) : std::nullopt;
-    if (!alternatives) continue;
-    const bool asks_more = ask_more(*alternatives, keys);
-    if (!asks_more && alternatives->look_ups.size() <= kFewAlternatives)
-      add_to_each(keys, *alternatives);
-    else if (!asks_more)
+    if (!alternatives || (!keys.look_ups.empty() && alternatives->look_ups.size() > kFewAlternatives))
       continue;
+    if (!keys.look_ups.empty()) add_to_each(keys, *alternatives);
     return *std::move(alternatives);
   }
   return keys;
