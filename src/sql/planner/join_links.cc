@@ -156,7 +156,7 @@ class LinkSearch {
     }
     // What may fail is worked out for no row that need not meet the condition.
     const bool never_fails = condition_.is_safe && !condition_.is_attempt;
-    if (!column || keys.is_of_table(*column) || !(never_fails || keys.find_worked_out(link.side)))
+    if (!column || keys.is_of_table(*column) || !(never_fails || keys.have_worked_out(link.side)))
       return false;
     link.column = *column;
     return true;

@@ -186,10 +186,6 @@ std::optional<ColumnPosition> TreeKeys::find(const Expr& expr, SuppliedRows supp
   if (computed_.empty()) return std::nullopt;
   Expr bound = wanted;
   bind_names(bound, scope_, supplied);
-  return find_computed(bound);
-}
-
-std::optional<ColumnPosition> TreeKeys::find_computed(const Expr& bound) const {
   const auto found = std::ranges::find_if(computed_, [&](const Computed& computed) {
     return computed.written != nullptr && computed.bound == bound;
   });
@@ -219,18 +215,12 @@ bool TreeKeys::is_described(ColumnPosition column, const Expr& expr) const {
   return expr == *key || (is_text && !explicit_collation(*key) && !explicit_collation(expr));
 }
 
-ValueTag TreeKeys::type_of_all(ColumnPosition column) const noexcept {
-  return has_order(column) ? this->column(column).data_type.tag : ValueTag::Null;
-}
-
-std::optional<ValueTag> TreeKeys::find_worked_out(const Expr& written) const {
+bool TreeKeys::have_worked_out(const Expr& written) const {
   const auto column = find(written, {});
-  const auto has_it = [&](const IndexDef& index) {
-    return !index.predicate && index.is_current() &&
-           std::ranges::count(of_index(index).own_columns(), *column) > 0;
-  };
-  if (!column || std::ranges::none_of(table_.indexes, has_it)) return std::nullopt;
-  return type_of_all(*column);
+  return column && std::ranges::any_of(table_.indexes, [&](const IndexDef& index) {
+           return !index.predicate && index.is_current() &&
+                  std::ranges::count(of_index(index).own_columns(), *column) > 0;
+         });
 }
 
 }  // namespace vorlane

@@ -53,8 +53,6 @@ class TreeKeys {
 
   // The column that an expression is, if it is one, whatever COLLATE says around it.
   std::optional<ColumnPosition> find(const Expr& expr, SuppliedRows supplied) const;
-  // The same for what an index computes, if the names in the expression are positions.
-  std::optional<ColumnPosition> find_computed(const Expr& bound) const;
   // The same column where its values compare under this collation.
   std::optional<ColumnPosition> with_collation(ColumnPosition column, Collation collation) const;
 
@@ -63,10 +61,8 @@ class TreeKeys {
   // Whether EXPLAIN tells that a comparison of this expression, which is the column, leads to an index.
   bool is_described(ColumnPosition column, const Expr& expr) const;
 
-  // The type of all its values beside NULL; ValueTag::Null where a few may be of another one.
-  ValueTag type_of_all(ColumnPosition column) const noexcept;
-  // That type for an expression, as it was parsed, if an index has worked it out for every row.
-  std::optional<ValueTag> find_worked_out(const Expr& written) const;
+  // Whether an index has worked out the expression, as it was parsed, for every row.
+  bool have_worked_out(const Expr& written) const;
 
  private:
   struct Computed {
