@@ -166,13 +166,6 @@ bool hides_order(const AccessPath& path, const SelectStmt& subquery, const Expr*
          std::all_of(path.index->keys.begin() + path.equal.size(), path.index->keys.end(), is_sorted);
 }
 
-// Whether a run finds its first rows at once, since a tree has them in the order of ORDER BY.
-bool leads_to_first_rows(const QueryContext& queries, const SelectStmt& subquery, const TableSchema& table) {
-  if (subquery.order_by.empty()) return false;
-  const TableSelect block(table, subquery, SuppliedRows::of(queries.context));
-  return block.limited_by && choose_read(queries.txn, block.read, queries.context, 1).reads_first_rows_only;
-}
-
 // Whether nobody can tell the rows that hashing finds from those that a run finds by itself.
 bool can_spare_search(const QueryContext& queries, const SelectStmt& subquery, const Expr* node,
                       const TableSchema& table) {
@@ -183,7 +176,6 @@ bool can_spare_search(const QueryContext& queries, const SelectStmt& subquery, c
   if (path.kind == AccessPath::InvertedScan && !path.comes_first) return false;
   return path.kind != AccessPath::PkLookup && hides_order(path, subquery, node, table, supplied) &&
          is_simple_block(subquery) && adds_no_failure(subquery, table, supplied) &&
-         !leads_to_first_rows(queries, subquery, table) &&
          std::ranges::none_of(table.columns, &TableColumn::is_virtual) &&
          queries.txn.limits.budget == nullptr;
 }
