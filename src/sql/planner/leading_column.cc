@@ -19,11 +19,7 @@ ValueTag common_type(std::span<const ValueTag> types) {
 }
 
 std::optional<ValueTag> type_of_operation(BinOp op, std::span<const ValueTag> operands) {
-  if (is_comparison(op)) return ValueTag::Boolean;
   const auto is_whole = [](ValueTag type) { return type == ValueTag::Integer; };
-  const auto is_truth = [](ValueTag type) { return type == ValueTag::Boolean; };
-  if ((op == BinOp::And || op == BinOp::Or) && std::ranges::all_of(operands, is_truth))
-    return ValueTag::Boolean;
   if ((op != BinOp::Add && op != BinOp::Sub && op != BinOp::Mul) || !std::ranges::all_of(operands, is_number))
     return std::nullopt;
   return std::ranges::all_of(operands, is_whole) ? ValueTag::Integer : ValueTag::Real;
@@ -38,35 +34,17 @@ std::optional<ValueTag> type_of_call(std::string_view name, std::span<const Valu
   return name == "AVG" || name == "ROUND" ? std::optional(ValueTag::Real) : std::nullopt;
 }
 
-// Of an expression of which the operands have these types.
+// Of an expression of which the operands have these types, and which only a group may have, or which fails
+// only for numbers that are too large.
 std::optional<ValueTag> type_of_node(const Expr& node, std::span<const ValueTag> operands) {
-  switch (node.kind()) {
-    case ExprKind::Literal:
-      return node.as<LiteralExpr>()->value.tag();
-    case ExprKind::InputRef:
-    case ExprKind::Parameter:
-      return ValueTag::Null;
-    case ExprKind::CountStar:
-      return ValueTag::Integer;
-    case ExprKind::IsNull:
-    case ExprKind::IsNotNull:
-    case ExprKind::Between:
-    case ExprKind::InList:
-      return ValueTag::Boolean;
-    case ExprKind::Coalesce:
-      return common_type(operands);
-    case ExprKind::Binary:
-      return type_of_operation(node.as<BinaryExpr>()->op, operands);
-    case ExprKind::Function:
-      return type_of_call(node.as<FunctionExpr>()->call->name.view(), operands);
-    case ExprKind::Case:  // behind its first condition
-      return common_type(operands.subspan(1));
-    default:
-      return std::nullopt;
-  }
+  if (node.as<CountStarExpr>()) return ValueTag::Integer;
+  if (node.as<CaseExpr>()) return common_type(operands.subspan(1));  // behind its first condition
+  if (const auto* binary = node.as<BinaryExpr>()) return type_of_operation(binary->op, operands);
+  const auto* function = node.as<FunctionExpr>();
+  return function != nullptr ? type_of_call(function->call->name.view(), operands) : std::nullopt;
 }
 
-// The same for calls and operators that a condition may have, too.
+// The same for what a condition may have, too.
 std::optional<ValueTag> type_in_condition(Expr node, std::span<const ValueTag> operands) {
   std::vector<KnownColumn> known;
   for_each_child(node, [&](Expr& operand) {
@@ -81,7 +59,8 @@ std::optional<ValueTag> type_in_condition(Expr node, std::span<const ValueTag> o
 // for some row or group, even if no number becomes too large.
 std::optional<ValueTag> find_type_in_group(const Expr& expr, const BlockOverSource& block) {
   check_stack();
-  if (is_subquery(expr)) return ValueTag::Null;  // it runs only where its value is wanted
+  // A subquery runs only where its value is wanted.
+  if (is_subquery(expr) || expr.as<InputRefExpr>()) return ValueTag::Null;
   if (const uint32_t position = named_position(expr, block.scope, block.supplied);
       position < block.known.size())
     return block.known[position].type();
