@@ -118,8 +118,6 @@ BoundRead TableRead::bind(const StatementContext& context) const {
 BoundRead TableRead::plan(const StatementContext& context) const {
   BoundRead bound;
   if (where_) bound.path = bound.planner.emplace(*where_, context).plan();
-  // No index is worth more keys than there are rows, and a join may bring thousands.
-  if (bound.path.kind == AccessPath::PkLookup) bound.planner->forget_longer_lists(bound.path.ranges.size());
   settle_order(bound.path);
   if (!first_by_.columns.empty()) follow_order(bound);
   fit_to_reader(bound.path);
