@@ -126,8 +126,6 @@ class JoinBlock final : public RowStream {
     bool is_promising =
         !first_count_ && std::ranges::count(join_plan_->sources, nullptr, &JoinPlan::Source::table) == 0;
     bool is_in_vain = false;  // so much so that the next try would take as long as to join all
-    // First rows that are sorted out are all read again by each try: one in vain is enough.
-    const bool may_try_again = join_plan_->first_rows->has_way || by == FirstRowsBy::AnyWay;
     const auto run_over_first = [&](uint64_t count, const BatchSink& result) {
       if (is_in_vain) return RanOver::None;
       first_count_ = count / 4;
@@ -139,7 +137,7 @@ class JoinBlock final : public RowStream {
       });
       is_promising = has_result && !wants_extreme;
       is_in_vain = ran_over == RanOver::FirstRows && !has_result && most_work_ < UINT64_MAX &&
-                   (!may_try_again || work.count() + work.count_pairs() > work_for_all_ / 4);
+                   work.count() + work.count_pairs() > work_for_all_ / 4;
       if (is_in_vain) first_count_ = 4 * count;
       return ran_over;
     };
