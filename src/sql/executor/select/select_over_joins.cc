@@ -103,7 +103,7 @@ class JoinBlock final : public RowStream {
     const auto begin_by = wants_few_entries_ ? FirstRowsBy::AnyWay : FirstRowsBy::ShortWay;
     // A turn over all that ends in vain is the dearest, so already the first one gets far more.
     const uint64_t most_for_all = std::max(8 * expected, (has_way ? 1 : 8) * kLeastTurnOverAll);
-    Way first = prefers_all_ ? Way::Long : hand_first_to(sink, begin_by);
+    Way first = hand_first_to(sink, begin_by);
     if (first != Way::Done && !searched_.empty()) {
       make_sets();  // they serve whichever way begins now
       return take_turns(sink);
@@ -153,7 +153,6 @@ class JoinBlock final : public RowStream {
     if (is_done && most_work_ < UINT64_MAX) enough_work_ = most_work_;
     most_work_ = turn.most_for_next();
     if (!has_ended) forget_sides();
-    prefers_all_ = !has_ended || is_in_vain;
     if (is_done) return Way::Done;
     if (is_in_vain) most_work_ = 4 * std::min(most_work_, UINT64_MAX / 4);  // for all rows
     if (has_ended && !is_in_vain) return Way::Closed;
@@ -237,7 +236,6 @@ class JoinBlock final : public RowStream {
     searched_.clear();
     keep_alive(with_sets, Lasts::OneStatement);
     select_ = &*with_sets;
-    prefers_all_ = false;  // the first rows were too much work when each looked for its members
     open_anew();
   }
 
@@ -320,7 +318,6 @@ class JoinBlock final : public RowStream {
   uint64_t enough_work_ = 0;                       // for the first rows of the last run
   std::optional<uint64_t> first_count_;            // with which the next turn over first rows begins
   bool wants_few_entries_ = false;  // the reader, who has found that the first rows are less work
-  bool prefers_all_ = false;        // since the first rows were too much work in the last run
 };
 
 // A block that also has a form with the subquery of its WHERE among the sources. This form asks for each row
