@@ -166,13 +166,6 @@ void TableRead::find_ordered_path(BoundRead& bound) const {
 
 AccessPath TableRead::find_unsorted_path(const BoundRead& bound) const {
   const AccessPath& first = bound.path;
-  if (follows_key_order(first, table_))
-    for (const Expr* conjunct : where_->conjuncts) {
-      auto search = bound.planner->through_postings(*conjunct);
-      if (!search || has_beginning(search->terms)) continue;
-      fit_to_reader(*search);
-      return *std::move(search);
-    }
   if (first.keeps_key_order) return bound.planner->through_table();
   if (first.ordering_index == nullptr) return first;
   AccessPath path = bound.planner->through_index(*first.ordering_index);
