@@ -72,34 +72,19 @@ bool is_simple_between(const Expr& where, const TableSchema& table, const Statem
          comparable_constant(*column, high->value) && has_one_default(*column, table, context);
 }
 
-void convert_compared(const Expr& operand, Expr& constant, const TableSchema& table,
-                      const StatementContext& context) {
-  if (is_outer_value(constant)) return;  // that is another one in the next run
-  const TableColumn* column = find_column(operand, table);
-  if (column == nullptr || !is_temporal(column->data_type.tag)) return;
-  auto value = written_value(constant, context);
-  if (value) value = comparable_constant(*column, *std::move(value));
-  if (value) constant = LiteralExpr{*std::move(value)};
-}
-
-void convert_contained(const Expr& operand, Expr& constant, const TableSchema& table,
-                       const StatementContext& context) {
-  if (is_outer_value(constant)) return;
-  const TableColumn* column = find_column(operand, table);
-  if (column == nullptr || column->data_type.tag != ValueTag::Jsonb) return;
-  auto value = written_value(constant, context);
-  if (value) value = try_as_jsonb(*value, context.cancel);
-  if (value) constant = LiteralExpr{*std::move(value)};
-}
-
 // What a search looks for may come from a row around the query. No collation matters to it, so its value says
-// all.
-void fold_searched_values(Expr& expr, const StatementContext& context) {
+// all: as JSONB where the column is that, which every row would make of it anew.
+void fold_searched_values(Expr& expr, const TableSchema& table, const StatementContext& context) {
   check_stack();
-  for_each_child(expr, [&](Expr& child) { fold_searched_values(child, context); });
+  for_each_child(expr, [&](Expr& child) { fold_searched_values(child, table, context); });
   if (!is_search(expr)) return;
-  Expr& searched = *expr.as<BinaryExpr>()->right;
-  if (auto value = constant_value(searched, context)) searched = LiteralExpr{*std::move(value)};
+  auto& search = *expr.as<BinaryExpr>();
+  auto value = constant_value(*search.right, context);
+  if (!value) return;
+  const TableColumn* column = search.op == BinOp::JsonContains ? find_column(*search.left, table) : nullptr;
+  if (column != nullptr && column->data_type.tag == ValueTag::Jsonb)
+    value = try_as_jsonb(*value, context.cancel).value_or(*value);
+  search.right = boxed(LiteralExpr{*std::move(value)});
 }
 
 }  // namespace
@@ -128,30 +113,10 @@ bool is_simple_condition(const Expr& where, const TableSchema& table, const Stat
   return is_simple_comparison(where, table, context) || is_simple_between(where, table, context);
 }
 
-void convert_constants(Expr& where, const TableSchema& table, const StatementContext& context) {
-  check_stack();
-  if (auto* between = where.as<BetweenExpr>()) {
-    convert_compared(*between->operand, *between->low, table, context);
-    convert_compared(*between->operand, *between->high, table, context);
-  }
-  auto* binary = where.as<BinaryExpr>();
-  if (binary == nullptr) return;
-  if (binary->op == BinOp::And || binary->op == BinOp::Or) {
-    convert_constants(*binary->left, table, context);
-    convert_constants(*binary->right, table, context);
-  } else if (is_comparison(binary->op)) {
-    convert_compared(*binary->left, *binary->right, table, context);
-    convert_compared(*binary->right, *binary->left, table, context);
-  } else if (binary->op == BinOp::JsonContains) {
-    convert_contained(*binary->left, *binary->right, table, context);
-  }
-}
-
 Expr bind_to_run(Expr expr, const TableSchema& table, const StatementContext& context) {
   fold_constants(expr, context);
-  fold_searched_values(expr, context);
   bind_names(expr, table_scope(table), SuppliedRows::of(context));
-  convert_constants(expr, table, context);
+  fold_searched_values(expr, table, context);
   return expr;
 }
 

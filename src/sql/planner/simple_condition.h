@@ -18,12 +18,8 @@ bool is_simple_comparison(const Expr& where, const TableSchema& table, const Sta
 // That, or the column is BETWEEN two literals, or NOT.
 bool is_simple_condition(const Expr& where, const TableSchema& table, const StatementContext& context);
 
-// Gives the constants in such parts of a bound WHERE the type of their column, which every row would do anew:
-// a text becomes a date, JSON becomes JSONB.
-void convert_constants(Expr& where, const TableSchema& table, const StatementContext& context);
-
 // An expression over a row of the table as one run evaluates it: names have become positions, and the
-// constants are worked out and converted. With a search in it, it is good for no other row around the query.
+// constants are worked out. With a search in it, it is good for no other row around the query.
 Expr bind_to_run(Expr expr, const TableSchema& table, const StatementContext& context);
 
 }  // namespace vorlane

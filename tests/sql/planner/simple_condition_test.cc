@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "sql/eval/bind_names.h"
 #include "sql/eval/eval.h"
 #include "sql/parser/parse.h"
 #include "sql/schema/table_scope.h"
@@ -70,7 +69,7 @@ class RandomConditions {
   const ChangingTable& table_;
 };
 
-TEST(SimpleCondition, SaysTheSameWithConvertedConstants) {
+TEST(SimpleCondition, SaysTheSameWhenItIsBound) {
   RandomValues random(33);
   const std::vector<Value> parameters = {Value::integer(500)};
   const StatementContext context{.parameters = parameters};
@@ -81,9 +80,7 @@ TEST(SimpleCondition, SaysTheSameWithConvertedConstants) {
     const TableSchema& schema = table.schema();
     for (int condition = 0; condition < 30; ++condition) {
       const Expr where = RandomConditions(random, table).any();
-      Expr converted = where;
-      bind_names(converted, table_scope(schema));
-      convert_constants(converted, schema, context);
+      const Expr bound = bind_to_run(where, schema, context);
       for (const ChangingTable::Entry& entry : table.entries()) {
         const Row row = table.expected(entry);
         const auto outcome_of = [&](const Expr& expr) {
@@ -91,7 +88,7 @@ TEST(SimpleCondition, SaysTheSameWithConvertedConstants) {
             return is_true(eval_expr(expr, {.statement = context, .scope = table_scope(schema), .row = row}));
           });
         };
-        ASSERT_EQ(outcome_of(converted), outcome_of(where)) << expr_to_sql(where);
+        ASSERT_EQ(outcome_of(bound), outcome_of(where)) << expr_to_sql(where);
       }
     }
   }
