@@ -39,18 +39,13 @@ std::optional<Value> written_value(const Expr& expr, const StatementContext& con
   return is_written ? constant_value(expr, context) : std::nullopt;
 }
 
-// A constant in the form in which the column's values are compared with it.
-std::optional<Value> comparable_constant(const TableColumn& column, Value constant) {
+// Whether the column's values are compared with the constant as with one of their own kind.
+bool is_of_kind(const Value& constant, const TableColumn& column) {
   const ValueTag type = column.data_type.tag;
-  if (is_temporal(type) && (constant.tag() == ValueTag::Integer || constant.tag() == ValueTag::Text)) {
-    auto converted = coerce_to(std::move(constant), column.data_type);
-    if (!converted) return std::nullopt;
-    constant = *std::move(converted);
-  }
-  const bool alike = constant.tag() == type || (is_number(constant.tag()) && is_number(type));
-  if (!alike || constant.is_null() || type == ValueTag::Interval || type == ValueTag::Vector)
-    return std::nullopt;
-  return constant;
+  if (constant.is_null() || type == ValueTag::Interval || type == ValueTag::Vector) return false;
+  if (is_temporal(type) && (constant.tag() == ValueTag::Integer || constant.tag() == ValueTag::Text))
+    return coerce_to(constant, column.data_type).has_value();
+  return constant.tag() == type || (is_number(constant.tag()) && is_number(type));
 }
 
 // Of `column + literal` and `column - literal`; else null.
@@ -68,8 +63,8 @@ bool is_simple_between(const Expr& where, const TableSchema& table, const Statem
   if (between == nullptr) return false;
   const TableColumn* column = find_column(*between->operand, table);
   const auto *low = between->low->as<LiteralExpr>(), *high = between->high->as<LiteralExpr>();
-  return column != nullptr && low != nullptr && high != nullptr && comparable_constant(*column, low->value) &&
-         comparable_constant(*column, high->value) && has_one_default(*column, table, context);
+  return column != nullptr && low != nullptr && high != nullptr && is_of_kind(low->value, *column) &&
+         is_of_kind(high->value, *column) && has_one_default(*column, table, context);
 }
 
 // What a search looks for may come from a row around the query. No collation matters to it, so its value says
@@ -105,7 +100,7 @@ bool is_simple_comparison(const Expr& where, const TableSchema& table, const Sta
 
   const auto* moved = other.as<BinaryExpr>();
   const TableColumn* column = moved != nullptr ? find_moved_column(*moved, table) : find_column(other, table);
-  return column != nullptr && (moved != nullptr || comparable_constant(*column, *std::move(constant))) &&
+  return column != nullptr && (moved != nullptr || is_of_kind(*constant, *column)) &&
          has_one_default(*column, table, context);
 }
 
