@@ -37,17 +37,7 @@ bool may_drop_partners(const JoinDraft& draft, uint32_t join) {
 
 // Whether `<` has the order in which the least and the greatest value are found.
 bool has_ends(ValueTag type) noexcept {
-  switch (type) {
-    case ValueTag::Integer:
-    case ValueTag::Real:
-    case ValueTag::Text:
-    case ValueTag::Time:
-    case ValueTag::Date:
-    case ValueTag::Timestamp:
-      return true;
-    default:
-      return false;
-  }
+  return type == ValueTag::Text || is_number(type) || (is_temporal(type) && type != ValueTag::Interval);
 }
 
 bool compares_by_ends(const JoinDraft& draft, const JoinCondition& condition) {
