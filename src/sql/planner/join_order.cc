@@ -314,8 +314,7 @@ class Route {
   // About how many rows come out of the last join, and of all together. Few are not counted exactly.
   double made() const noexcept { return made_; }
   double pairs() const noexcept { return pairs_; }
-  // Whether these may be far fewer: what a comparison leaves of all pairs, no sample tells, nor what keys are
-  // in a source that nobody has read.
+  // Whether these may be far fewer, if nobody has read one of the sources yet.
   bool is_guessed() const noexcept { return is_guessed_; }
   // How many sources nothing holds together with those before them.
   size_t unlinked() const noexcept { return unlinked_; }
@@ -324,7 +323,7 @@ class Route {
     unlinked_ += joined_.bond_of(source) == Bond::None;
     made_ *= count_partners(source);
     pairs_ += made_;
-    is_guessed_ |= rows_->are_many(made_) && joined_.bond_of(source) == Bond::Condition && is_guess(source);
+    is_guessed_ |= rows_->are_many(made_) && joined_.bond_of(source) == Bond::Condition;
     if (rows_->may_be_many()) tie_together(source);
     joined_.add(source);
     order_.push_back(source);
@@ -340,12 +339,6 @@ class Route {
   }
 
  private:
-  bool is_guess(uint32_t next) {
-    const auto is_unread = [&](uint32_t source) { return (*rows_)[source].kept == nullptr; };
-    const auto is_only_compared = [&](uint32_t other) { return rows_->tie(next, other).keys.empty(); };
-    return std::ranges::any_of(order_, is_unread) || std::ranges::all_of(order_, is_only_compared);
-  }
-
   // Of those with the same bond, the one of which a row has the fewest partners; of equals, the one with the
   // fewest rows.
   uint32_t find_next() {
@@ -453,12 +446,9 @@ std::optional<Order> find_shorter_order(const JoinPlan& plan, SourceCounts& rows
   if (written.is_guessed() && rows[0].kept == nullptr && !rows[0].is_too_large) return Order();
   for (size_t i = end; i < order.size(); ++i) written.add(order[i]);
   const Route route = linked_route(plan, 0, rows);
-  const bool spares_pairs = kWorthwhile * (route.pairs() + route.made()) < pairs &&
-                            (!written.is_guessed() || !rows.are_many(route.pairs()));
-  // Fewer sources that nothing ties to the rows before them are better, too, unless it is sure that these
-  // make more pairs.
-  const bool links_more =
-      route.unlinked() < written.unlinked() && (route.is_guessed() || route.pairs() < written.pairs());
+  const bool spares_pairs = kWorthwhile * (route.pairs() + route.made()) < pairs;
+  // Fewer sources that nothing ties to the rows before them are better, too.
+  const bool links_more = route.unlinked() < written.unlinked() && route.pairs() < written.pairs();
   return spares_pairs || links_more ? std::optional(route.order()) : std::nullopt;
 }
 
