@@ -221,7 +221,6 @@ class SourceCounts {
   void weigh(uint32_t source, uint32_t other, Tie& tie) {
     JoinStep step = step_of(plan_, source);
     step.conditions = tie.conditions;
-    step.id = find_id(plan_, step, true);
     const JoinKeys found = JoinKeys::find(step);
     tie.share = found.look_ups.empty() ? kShareOfRange : 0;
     for (const std::vector<JoinKey>& look_up : found.look_ups) {
