@@ -431,24 +431,24 @@ Route linked_route(const JoinPlan& plan, uint32_t first, SourceCounts& rows) {
   return best;
 }
 
-// Another order than the written one, where that is far better. It has no sources where only the rows of the
-// first one tell: to read these takes less than the pairs that it seems to make.
-std::optional<Order> find_shorter_order(const JoinPlan& plan, SourceCounts& rows) {
-  if (plan.order != JoinPlan::Order::Shorter) return std::nullopt;
-  const Order order = written_order(plan);
-  size_t end = order.size();  // without the LEFT JOINs at the end, which no order spares
-  while (end > 1 && !is_inner(plan.sources[order[end - 1]].type)) --end;
-  Route written(plan, rows, 0);
-  for (size_t i = 1; i < end; ++i) written.add(order[i]);
-  const double pairs = written.pairs();
-  if (!rows.are_many(pairs)) return std::nullopt;
-  if (written.is_guessed() && rows[0].kept == nullptr && !rows[0].is_too_large) return Order();
-  for (size_t i = end; i < order.size(); ++i) written.add(order[i]);
+// The written order, unless another one is allowed and far better. Nothing where only the rows of the first
+// source tell: to read these takes less than the pairs that it seems to make.
+std::optional<Order> choose_order(const JoinPlan& plan, uint32_t first, const Order& written,
+                                  SourceCounts& rows) {
+  if (plan.order == JoinPlan::Order::Any) return linked_route(plan, first, rows).order();
+  if (plan.order == JoinPlan::Order::Written) return written;
+  size_t end = written.size();  // without the LEFT JOINs at the end, which no order spares
+  while (end > 1 && !is_inner(plan.sources[written[end - 1]].type)) --end;
+  Route as_written(plan, rows, 0);
+  for (size_t i = 1; i < end; ++i) as_written.add(written[i]);
+  if (!rows.are_many(as_written.pairs())) return written;
+  if (as_written.is_guessed() && rows[0].kept == nullptr && !rows[0].is_too_large) return std::nullopt;
+  for (size_t i = end; i < written.size(); ++i) as_written.add(written[i]);
   const Route route = linked_route(plan, 0, rows);
-  const bool spares_pairs = kWorthwhile * (route.pairs() + route.made()) < pairs;
+  const bool spares_pairs = kWorthwhile * (route.pairs() + route.made()) < as_written.pairs();
   // Fewer sources that nothing ties to the rows before them are better, too.
-  const bool links_more = route.unlinked() < written.unlinked() && route.pairs() < written.pairs();
-  return spares_pairs || links_more ? std::optional(route.order()) : std::nullopt;
+  const bool links_more = route.unlinked() < as_written.unlinked() && route.pairs() < as_written.pairs();
+  return spares_pairs || links_more ? route.order() : written;
 }
 
 // After how many sources the rows of a shorter order are sorted back: where they are fewest, among the places
@@ -513,20 +513,19 @@ void choose_columns(const JoinPlan& plan, std::vector<JoinStep>& steps) {
 std::vector<JoinStep> arrange_steps(const JoinPlan& plan, uint32_t first, std::span<const SourceRows> rows,
                                     const StatementContext& context) {
   SourceCounts counts(plan, rows, context);
-  const std::optional<Order> shorter = find_shorter_order(plan, counts);
-  if (shorter && shorter->empty()) return {};
-  const Order order = shorter                              ? *shorter
-                      : plan.order == JoinPlan::Order::Any ? linked_route(plan, first, counts).order()
-                                                           : written_order(plan);
-  const uint32_t numbers = shorter && plan.restores_order ? count_sorted_sources(plan, order, counts) : 0;
+  const Order written = written_order(plan);
+  const std::optional<Order> order = choose_order(plan, first, written, counts);
+  if (!order) return {};
+  const bool is_restored = plan.restores_order && *order != written;
+  const uint32_t numbers = is_restored ? count_sorted_sources(plan, *order, counts) : 0;
   std::vector<JoinStep> steps;
-  steps.reserve(order.size());
-  for (const uint32_t number : order) {
+  steps.reserve(order->size());
+  for (const uint32_t number : *order) {
     JoinStep& step = steps.emplace_back(step_of(plan, number));
     step.number_column = plan.width + number;
     step.width = plan.width + numbers;
   }
-  place_conditions(plan, order, steps);
+  place_conditions(plan, *order, steps);
   if (numbers > 0)
     steps[numbers - 1].restores_order = true;
   else
