@@ -12,7 +12,7 @@ namespace vorlane {
 // The way that a read takes whatever its parameters are. With an index on (client, day), each client's newest
 // bill is found in the same way, and there is nothing to weigh:
 //
-//   WHERE client = $1 ORDER BY day DESC LIMIT 1
+//   WHERE client = $1 ORDER BY day DESC, id DESC LIMIT 1
 //
 // So the second run plans it, and later ones only put their values in.
 class SteadyWay {
