@@ -1,6 +1,7 @@
 #include "sql/executor/select/select_over_joins.h"
 
 #include <algorithm>
+#include <cmath>
 #include <optional>
 #include <utility>
 
@@ -125,17 +126,20 @@ class JoinBlock final : public RowStream {
     // Some rows have very many partners, so fewer may do. But what is no table takes as long to make again.
     bool is_promising =
         !first_count_ && std::ranges::count(join_plan_->sources, nullptr, &JoinPlan::Source::table) == 0;
-    bool is_in_vain = false;  // so much so that the next try would take as long as to join all
+    bool is_in_vain = false;         // so much so that the next try would take as long as to join all
+    double work_for_row = INFINITY;  // as the last try tells, if it gave some
     const auto run_over_first = [&](uint64_t count, const BatchSink& result) {
       if (is_in_vain) return RanOver::None;
       first_count_ = count / 4;
       bool has_result = false;
       const VisitScope work(queries_.txn);
-      const RanOver ran_over = join_first(count, by, [&](Batch& batch) {
+      const bool is_short = count * work_for_row < work_for_all_ / 4;
+      const RanOver ran_over = join_first(count, is_short ? FirstRowsBy::AnyWay : by, [&](Batch& batch) {
         has_result |= !batch.rows.empty();
         return result(batch);
       });
       is_promising = has_result && !wants_extreme;
+      if (is_promising) work_for_row = static_cast<double>(work.count() + work.count_pairs()) / count;
       is_in_vain = ran_over == RanOver::FirstRows && !has_result && most_work_ < UINT64_MAX &&
                    work.count() + work.count_pairs() > work_for_all_ / 4;
       if (is_in_vain) first_count_ = 4 * count;
