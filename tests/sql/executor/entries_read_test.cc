@@ -291,6 +291,7 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT sum((SELECT count(*) FROM notes WHERE id IN (SELECT dst FROM edges) AND id IN (n.id, "
        "n.region))) FROM nodes n",
        "3000", 4010},
+      {"SELECT id FROM nodes WHERE id < 3 AND id IN (SELECT id FROM linked WHERE id > 1)", "2", 12},
       // No key leads from a text to numbers, so they are read once for all rows.
       {"SELECT id FROM nodes WHERE id IN (3, 4, 5) AND body NOT IN (SELECT dst FROM edges)", "3 4 5", 2010},
       {"SELECT n.id FROM nodes n JOIN tags t ON t.id = n.region WHERE EXISTS (SELECT 1 FROM edges e "
@@ -411,6 +412,7 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
        "notes)",
        "400 401 402 403", 20},
       {"SELECT dst FROM pairs p WHERE src = 100 AND p.dst IN (SELECT id FROM notes)", "400 401 402 403", 20},
+      {"SELECT dst FROM pairs p WHERE dst = 400 AND p.dst IN (SELECT id FROM linked)", "400", 20},
       // Only the rows that pass look for partners.
       {"SELECT COUNT(m.id) FROM notes o LEFT JOIN marks m ON m.node = o.id WHERE o.author = 7 "
        "AND (SELECT count(*) FROM tags WHERE id = o.id) > 0",

@@ -7,12 +7,14 @@
 #include "sql/eval/bind_names.h"
 #include "sql/executor/scan/choose_read.h"
 #include "sql/executor/select/plain_filter.h"
+#include "sql/executor/select/views_with_joins.h"
 #include "sql/executor/subquery/outer_row.h"
 #include "sql/executor/subquery/prepared_select.h"
 #include "sql/executor/subquery/run_subquery.h"
 #include "sql/planner/access_planner.h"
 #include "sql/planner/column_condition.h"
 #include "sql/planner/costs.h"
+#include "sql/planner/join_plan.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/schema/table_scope.h"
 #include "sql/tree/expr_traits.h"
@@ -62,35 +64,76 @@ uint64_t count_asking(const QueryContext& queries, const AskingRows& asking) {
   return estimate_read(queries.txn, asking.table, where ? &*where : nullptr, queries.context);
 }
 
+// Whether a condition fails for no row: it compares columns of tables, if only in a subquery.
+bool asks_safely(const QueryContext& queries, const Expr& condition) {
+  const auto* exists = condition.as<ExistsExpr>();
+  const auto test = as_member_test(condition);
+  if (exists == nullptr && !test) return is_safe_condition(condition);
+  const SelectStmt& block = test ? test->subquery : *exists->subquery;
+  const auto are_safe = [&](const std::optional<Expr>& where) {
+    const auto is_safe = [&](const Expr* part) { return asks_safely(queries, *part); };
+    return !where || std::ranges::all_of(split_conjuncts(*where), is_safe);
+  };
+  for (size_t number = 0; number <= block.joins.size(); ++number)
+    if (const auto table = find_joined_table(queries, block, from_item(block, number));
+        !table || !are_safe(table->where))
+      return false;
+  return keeps_first_row(block) && (exists != nullptr || computes_nothing(block)) &&
+         are_safe(block.where_clause) && std::ranges::all_of(block.joins, are_safe, &JoinClause::on_clause);
+}
+
+// A block that reads the table of a view, without what this asks about its rows. Nothing: that may fail, or
+// the block reads more.
+std::optional<SelectStmt> without_subqueries(const QueryContext& queries, SelectStmt block) {
+  if (!block.joins.empty() || !block.where_clause) return std::nullopt;
+  std::vector<Expr> plain;
+  for (const Expr* part : split_conjuncts(*block.where_clause))
+    if (!expr_has_subquery(*part))
+      plain.push_back(*part);
+    else if (!asks_safely(queries, *part))
+      return std::nullopt;
+  block.where_clause = plain.empty() ? std::nullopt : std::optional(conjoin(std::move(plain)));
+  return block;
+}
+
 // Where an IN finds its members: the column of a table, be that behind a view, and a tree that leads by it to
 // few rows.
 struct Members {
   TablePtr table;
   ColumnPosition column;
   std::optional<Expr> where;
+  bool has_subquery = false;  // the view, so that each search asks it anew
 };
 
 std::optional<Members> find_members(const QueryContext& queries, const SelectStmt& subquery) {
   if (!only_names_column(subquery)) return std::nullopt;
   const SuppliedRows supplied = SuppliedRows::of(queries.context);
-  const auto source = find_stored_source(queries, subquery.from, &subquery);
+  const auto over_table = join_tables_of_views(queries, subquery);
+  const auto plain = over_table ? without_subqueries(queries, *over_table) : std::optional(subquery);
+  const auto source = plain ? find_stored_source(queries, plain->from, &*plain) : std::nullopt;
   if (!source) return std::nullopt;
-  const auto merged = source->filter != nullptr ? merge_filter(*source, subquery, supplied)
-                                                : std::optional(MergedFilter{source->table, subquery});
+  const auto merged = source->filter != nullptr ? merge_filter(*source, *plain, supplied)
+                                                : std::optional(MergedFilter{source->table, *plain});
   if (!merged) return std::nullopt;
   const auto& [table, block] = *merged;
   const auto column = find_column(block.columns.front().expr, *table, supplied);
   if (!column || !has_tree_by(*table, *column) || has_foreign_name(block, *table, supplied) ||
       (block.where_clause && !is_safe_over(*table, *block.where_clause, supplied)))
     return std::nullopt;
-  return Members{table, *column, block.where_clause};
+  return Members{table, *column, block.where_clause, over_table.has_value()};
 }
 
-// For how many rows it takes less to look for what they ask about than to make a set of all members.
-uint64_t count_cheap_searches(const QueryContext& queries, const Members& members) {
+// For how many rows it takes less to look for what they ask about than to make a set of all members;
+// UINT64_MAX: no more will ask. Nothing: too many do. A guess at how many a LIMIT needs is too dear where a
+// search is.
+std::optional<uint64_t> count_cheap_searches(const QueryContext& queries, const Members& members,
+                                             uint64_t rows, uint64_t wanted) {
   const Expr* const where = members.where ? &*members.where : nullptr;
   const uint64_t work = work_to_read(queries.txn, *members.table, where, queries.context);
-  return work >= kRowsPerQuery ? work / kRowsPerSearch : 0;
+  const uint64_t work_per_search = members.has_subquery ? kRowsPerQuery : kRowsPerSearch;
+  const uint64_t most_rows = work >= kRowsPerQuery ? work / work_per_search : 0;
+  if (rows <= most_rows) return UINT64_MAX;
+  return wanted <= most_rows && !members.has_subquery ? std::optional(most_rows) : std::nullopt;
 }
 
 void replace_all(Expr& expr, const Expr& old, const Expr& replacement) {
@@ -127,15 +170,16 @@ std::optional<MemberSearch> find_member_search(const QueryContext& queries, cons
       !have_same_keys(asking.table.columns[*position], members->table->columns[members->column]))
     return std::nullopt;
 
-  const uint64_t most_rows = count_cheap_searches(queries, *members), rows = count_asking(queries, asking);
-  if (std::min(rows, asking.wanted.value_or(rows)) > most_rows) return std::nullopt;
+  const uint64_t rows = count_asking(queries, asking);
+  const auto most_rows = count_cheap_searches(queries, *members, rows, asking.wanted.value_or(rows));
+  if (!most_rows) return std::nullopt;
   return MemberSearch{.operand = test->operand,
                       .position = *position,
                       .may_ask_for_null = asking.table.may_be_null(*position),
                       .subquery = test->subquery,
                       .may_have_null = members->table->may_be_null(members->column),
                       .negated = test->negated,
-                      .most_rows = rows > most_rows ? most_rows : UINT64_MAX};
+                      .most_rows = *most_rows};
 }
 
 uint64_t count_cheap_rows(const std::vector<SearchedIn>& searched) {
@@ -192,12 +236,12 @@ std::optional<SearchedIn> find_member_search(const QueryContext& queries, const 
   const TableColumn& column = members->table->columns[members->column];
   if (operand.data_type.tag != column.data_type.tag || operand.collation != column.comparison_collation())
     return std::nullopt;
-  const uint64_t most_rows = count_cheap_searches(queries, *members);
-  if (std::min(all[number], wanted[number]) > most_rows) return std::nullopt;
+  const auto most_rows = count_cheap_searches(queries, *members, all[number], wanted[number]);
+  if (!most_rows) return std::nullopt;
   return SearchedIn{
       .written = expr,
       .search = MemberSearch{.operand = test->operand, .subquery = test->subquery}.has(test->operand),
-      .most_rows = all[number] > most_rows ? most_rows : UINT64_MAX};
+      .most_rows = *most_rows};
 }
 
 }  // namespace vorlane
