@@ -351,6 +351,9 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT count(*) FROM notes a WHERE NOT EXISTS (SELECT 1 FROM notes b WHERE b.author = a.author "
        "AND (b.id > a.id OR b.id = a.id AND b.kind > a.kind))",
        "3", 8500},
+      {"SELECT count(*) FROM edges e WHERE EXISTS (SELECT 1 FROM marks m JOIN notes n ON n.id = m.id "
+       "WHERE m.node IN (e.src, e.dst) AND n.author = 7)",
+       "172", 3'500},
       // To count rows, their order in an index does not matter.
       {"SELECT sum((SELECT count(*) FROM notes b WHERE b.kind = a.kind AND b.author <= a.author "
        "AND b.id <> a.id)) FROM notes a",

@@ -118,15 +118,16 @@ bool needs_rows_only(const SelectStmt& block, const Expr* node, bool makes_one_r
          block.limit->as<LiteralExpr>()->value.as_integer() >= 2;
 }
 
-// An EXISTS over one source with each side of the OR that compares its rows with those around it. None where
-// such an OR may fail, or has many sides.
+// An EXISTS with each side of the OR that compares its rows with those around it. None where such an OR may
+// fail, or has many sides.
 std::vector<SelectStmt> split_by_sides(const SelectStmt& block) {
   constexpr size_t kMostSides = 4;
   const auto compares = [](const Expr* part) {
     return is_disjunction(*part) && any_expr(*part, is_outer_value) && is_safe_condition(*part);
   };
-  if (!block.where_clause || !block.joins.empty() || !keeps_first_row(block)) return {};
-  const std::vector<const Expr*> parts = split_conjuncts(*block.where_clause);
+  if (!block.where_clause || !keeps_first_row(block)) return {};
+  const Expr where = with_equalities(*block.where_clause);
+  const std::vector<const Expr*> parts = split_conjuncts(where);
   const auto either = std::ranges::find_if(parts, compares);
   const auto sides = either != parts.end() ? split_disjuncts(**either) : std::vector<const Expr*>();
   std::vector<SelectStmt> blocks(sides.size() <= kMostSides ? sides.size() : 0, block);
@@ -145,13 +146,16 @@ std::unique_ptr<KeptAnswers> KeptAnswers::plan(const QueryContext& queries, cons
                                                const Expr* node) {
   auto answers = plan_side(queries, block, node);
   if (answers != nullptr || node == nullptr || !node->as<ExistsExpr>()) return answers;
-  if (const auto joined = join_searches(block, SuppliedRows::of(queries.context)))
-    if (answers = plan_side(queries, *joined, node); answers != nullptr) {
-      answers->joins_searches_ = answers->are_far_ = true;
-      return answers;
-    }
-  for (const SelectStmt& side : split_by_sides(block)) {
+  const auto joined = join_searches(block, SuppliedRows::of(queries.context));
+  const auto plan_anew = [&](const SelectStmt& side) {
     auto of_side = plan_side(queries, side, node);
+    if (joined && of_side != nullptr) of_side->joins_searches_ = of_side->are_far_ = true;
+    return of_side;
+  };
+  if (joined) answers = plan_anew(*joined);
+  if (answers != nullptr) return answers;
+  for (const SelectStmt& side : split_by_sides(joined ? *joined : block)) {
+    auto of_side = plan_anew(side);
     if (of_side == nullptr) return nullptr;
     of_side->other_side_ = std::move(answers);
     answers = std::move(of_side);
