@@ -152,6 +152,12 @@ std::optional<MemberTest> as_member_test(const Expr& expr) {
   return MemberTest{*quantified->left, **subquery, is_all};
 }
 
+std::pair<BinOp, Quantifier> comparison_of(const Expr& expr) {
+  if (const auto* quantified = expr.as<QuantifiedExpr>()) return {quantified->op, quantified->quantifier};
+  if (expr.as<InSubqueryExpr>()->negated) return {BinOp::NotEq, Quantifier::All};
+  return {BinOp::Eq, Quantifier::Any};
+}
+
 std::optional<Expr> look_up_member(const QueryContext& queries, const Expr& expr, const ColumnScope* around) {
   const auto test = as_member_test(expr);
   if (!test || !may_leave_out_rows(test->subquery)) return std::nullopt;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <optional>
+#include <utility>
 
 #include "sql/eval/column_scope.h"
 #include "sql/executor/query_context.h"
@@ -21,6 +22,9 @@ struct MemberTest {
   bool negated;
 };
 std::optional<MemberTest> as_member_test(const Expr& expr);
+
+// How an operand is compared with the rows of a subquery: IN is = ANY.
+std::pair<BinOp, Quantifier> comparison_of(const Expr& expr);
 
 // Keeps a subquery from making rows that nobody looks at: EXISTS asks for one, a scalar subquery must not
 // have two.

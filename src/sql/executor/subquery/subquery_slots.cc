@@ -4,20 +4,14 @@
 #include <iterator>
 #include <utility>
 
-#include "base/ascii.h"
 #include "base/cancel.h"
 #include "base/eager.h"
 #include "base/error.h"
 #include "sql/eval/bind_names.h"
-#include "sql/executor/select/source_name.h"
 #include "sql/executor/subquery/joined_rows.h"
 #include "sql/executor/subquery/prepared_select.h"
 #include "sql/executor/subquery/run_subquery.h"
-#include "sql/executor/subquery/tied_sources.h"
-#include "sql/planner/column_condition.h"
-#include "sql/planner/output_columns.h"
 #include "sql/planner/safe_condition.h"
-#include "sql/planner/table_select.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
 #include "sql/value/sql_error.h"
@@ -30,9 +24,6 @@ constexpr size_t kMostResults = unless_eager(1 << 18, 8);  // some 35 MB
 constexpr uint64_t kMostResultBytes = 64 << 20;            // beside that: of texts, arrays and sets
 // Among more, to find one costs as much as a run that is grouped with others.
 constexpr size_t kMostGroupedResults = kBatchSize;
-
-// Of what only the row around a subquery ties together. Each takes three times as long to prepare.
-constexpr size_t kMostUntiedJoins = 3;
 
 constexpr size_t kFewestRowsAhead = unless_eager(16, 2);  // that pay for running together
 
@@ -48,39 +39,6 @@ bool reads(const Expr& part, uint32_t slot) {
     const auto* input = node.as<InputRefExpr>();
     return input != nullptr && input->index == kFirstInputSlot + slot;
   });
-}
-
-// How the operand is compared: IN is = ANY.
-std::pair<BinOp, Quantifier> comparison_of(const Expr& expr) {
-  if (const auto* quantified = expr.as<QuantifiedExpr>()) return {quantified->op, quantified->quantifier};
-  if (expr.as<InSubqueryExpr>()->negated) return {BinOp::NotEq, Quantifier::All};
-  return {BinOp::Eq, Quantifier::Any};
-}
-
-// Of the rows of a subquery, or of those that have some value.
-bool is_count(const Expr& expr) {
-  const auto* function = expr.as<FunctionExpr>();
-  return expr.as<CountStarExpr>() ||
-         (function != nullptr && function->call->name.view() == "COUNT" && !function->call->distinct);
-}
-
-// What a test or a count gives where the subquery has no rows: NOT EXISTS, NOT IN and ALL are true then.
-LiteralExpr answer_to_no_rows(const Expr& expr) {
-  if (expr.as<ScalarSubqueryExpr>()) return {Value::integer(0)};
-  const auto* exists = expr.as<ExistsExpr>();
-  return {
-      Value::boolean(exists != nullptr ? exists->negated : comparison_of(expr).second == Quantifier::All)};
-}
-
-// Whether a subquery with this block is a test or a count of rows that joins make, so that it gives the same
-// if some of its sources are counted by themselves.
-bool can_split(const Expr& subquery, const SelectStmt& block) {
-  if (block.joins.empty() || block.joins.size() > kMostUntiedJoins || block.columns.size() != 1 ||
-      !keeps_first_row(block) || block.limit || any_expr(block, varies_by_call))
-    return false;
-  if (subquery.as<ScalarSubqueryExpr>()) return is_count(block.columns.front().expr);
-  return (subquery.as<ExistsExpr>() || !has_wildcard(block)) &&
-         !any_child(block.columns, expr_contains_aggregate_or_window);
 }
 
 // Whether one more condition leaves the block those of its rows that have a value.
@@ -189,109 +147,6 @@ Expr SubquerySlots::add_slot_for(Expr expr, OuterReferences references, Use use,
   const bool compares_aggregate = operand != nullptr && expr_contains_aggregate_or_window(*operand);
   if (compares_aggregate) return add_array_slot(std::move(expr), std::move(references));
   return add_slot(std::move(expr), std::move(references), false);
-}
-
-// Whether a name in a subquery's block means a column of the row around it.
-bool SubquerySlots::is_outer_name(const Expr& name, const SelectStmt& block) const {
-  const auto is_elsewhere = [&](const FromItem& source) { return is_of_other_source(name, source); };
-  if (!is_elsewhere(block.from) || !std::ranges::all_of(block.joins, is_elsewhere, &JoinClause::source))
-    return false;
-  const auto* column = name.as<QualifiedColumnExpr>();
-  const auto position = row_->find_qualified(ascii_lower(column->table), ascii_lower(column->column));
-  return position && position == named_position(name, row_->columns(), SuppliedRows::of(queries_.context));
-}
-
-// Takes out of a subquery's WHERE what reads nothing but the row around it, and cannot fail. Tested before
-// the subquery, it spares runs, and what is left differs for fewer rows:
-//
-//   before  NOT EXISTS (SELECT 1 FROM client WHERE id = b.client AND b.price = 5)
-//   after   CASE WHEN b.price = 5 THEN NOT EXISTS (SELECT 1 FROM client WHERE id = b.client) ELSE TRUE END
-std::optional<SubquerySlots::OuterParts> SubquerySlots::take_outer_parts(Expr& subquery, Use use) const {
-  const bool is_scalar = subquery.as<ScalarSubqueryExpr>() != nullptr;
-  SelectStmt& block = subquery_of(subquery);
-  const bool gives_rows_only = keeps_rows_apart(block);
-  if (!block.where_clause || !(gives_rows_only || is_scalar)) return std::nullopt;
-  const SuppliedRows supplied = SuppliedRows::of(queries_.context);
-  const auto stays = [&](Expr part) {
-    const auto is_own = [&](const Expr& node) {
-      return is_subquery(node) || varies_by_call(node) || (is_name(node) && !is_outer_name(node, block)) ||
-             (use != Use::Part && node.as<CollateExpr>());  // that would hold for a comparison around
-    };
-    if (!any_expr(part, is_name) || any_expr(part, is_own)) return true;
-    bind_names(part, row_->columns(), supplied);
-    return !is_safe_condition(part, row_->known());
-  };
-  std::vector<Expr> outer, own;
-  for (const Expr* part : split_conjuncts(*block.where_clause)) (stays(*part) ? own : outer).push_back(*part);
-  if (outer.empty()) return std::nullopt;
-  OuterParts parts{conjoin(std::move(outer))};
-  if (!is_scalar) {
-    parts.value_without = answer_to_no_rows(subquery);
-  } else if (!gives_rows_only) {
-    block.where_clause = LiteralExpr{Value::boolean(false)};
-    parts.value_without = subquery;
-  }
-  block.where_clause = own.empty() ? std::nullopt : std::optional(conjoin(std::move(own)));
-  return parts;
-}
-
-// Sources that only the row around a subquery ties to what it selects are counted by themselves, which leaves
-// less that differs from row to row:
-//
-//   before  n.id NOT IN (SELECT l.note FROM label l JOIN folder f ON f.id = n.folder)
-//   after   CASE WHEN <count> THEN n.id NOT IN (SELECT l.note FROM label l)
-//                WHEN <count> IS NULL THEN <before> ELSE TRUE END
-//   count   (SELECT COUNT(*) FROM folder f WHERE f.id = n.folder)
-//
-// It is NULL if it fails. Where that or the rest does, the subquery as it was written tells whether anybody
-// comes to what fails. Among tables, the rest is asked first if the count differs from row to row: an n.id
-// that is no label's decides alone.
-std::optional<SubquerySlots::Untied> SubquerySlots::take_untied_sources(Expr& expr, Use use) {
-  SelectStmt& block = subquery_of(expr);
-  const auto reads_row = [this](const SelectStmt& reader) {
-    const auto is_outer = [&](const Expr& node) { return is_name(node) && is_outer_name(node, reader); };
-    return any_expr(reader.where_clause, is_outer) ||
-           std::ranges::any_of(reader.joins,
-                               [&](const JoinClause& join) { return any_expr(join.on_clause, is_outer); });
-  };
-  if (!can_split(expr, block) || !reads_row(block)) return std::nullopt;
-  Untied untied{.whole = expr,
-                .without_rows = answer_to_no_rows(expr),
-                .is_count = expr.as<ScalarSubqueryExpr>() != nullptr};
-  auto taken = split_untied(block);
-  if (!taken) return std::nullopt;
-  limit_rows(untied.whole);
-  OuterReferences references = bind_outer_references(queries_, *row_, subquery_of(untied.whole));
-  untied.whole = add_slot_for(std::move(untied.whole), std::move(references), use, /*is_guarded=*/true);
-  const size_t first = slots_.size();
-  untied.whole_slot.index = kFirstInputSlot + static_cast<uint32_t>(first - 1);
-
-  // Whether one of several rows fails must not hang on which comes first.
-  const bool counts = untied.is_count || (taken->where_clause && !is_safe_condition(*taken->where_clause));
-  if (!counts) taken->columns.front().expr = LiteralExpr{Value::integer(1)};
-  untied.may_wait = !untied.is_count && reads_row(*taken) && reads_only_tables(queries_, block);
-  auto others = make_box<SelectStmt>(*std::move(taken));
-  untied.count = counts ? Expr(ScalarSubqueryExpr{std::move(others)}) : ExistsExpr{std::move(others)};
-  prepare(untied.count, Use::Conditional);
-  for (size_t slot = first; slot < slots_.size(); ++slot) slots_[slot].query->instead = LiteralExpr();
-  return untied;
-}
-
-// What a subquery gives of which the last slot gives the rest.
-Expr SubquerySlots::answer_with(Untied untied, Expr rest) {
-  std::optional<Expr>& instead = slots_.back().query->instead;
-  if (untied.is_count) {
-    instead = LiteralExpr();
-    rest = CoalesceExpr{{binary(std::move(rest), BinOp::Mul, untied.count), untied.whole}};
-  } else {
-    instead = untied.whole_slot;
-  }
-  CaseExpr answer{.else_result = boxed(untied.without_rows)};
-  if (untied.may_wait)
-    answer.branches = {{binary(rest, BinOp::Eq, untied.without_rows), untied.without_rows}};
-  answer.branches.push_back({untied.count, std::move(rest)});
-  answer.branches.push_back({IsNullExpr{boxed(untied.count)}, untied.whole});
-  return answer;
 }
 
 // An IN of which each row, or each value, has a set of its own. To look for that value is less work:
@@ -498,26 +353,6 @@ bool reads_slot(const Expr& expr) {
     const auto* input = node.as<InputRefExpr>();
     return input != nullptr && input->index >= kFirstInputSlot;
   });
-}
-
-std::optional<Expr> take_plain_conditions(std::optional<Expr>& condition, const ColumnScope& scope,
-                                          std::span<const KnownColumn> known, SuppliedRows supplied) {
-  if (!condition) return std::nullopt;
-  if (!reads_slot(*condition)) return std::exchange(condition, std::nullopt);
-  const auto may_wait = [&](Expr part) {
-    bind_names(part, scope, supplied);
-    return !is_safe_condition(part, known) && !any_expr(part, varies_by_call);
-  };
-  std::vector<Expr> plain, others;
-  for (const Expr* part : split_conjuncts(*condition)) {
-    const bool has_slot = reads_slot(*part), waits = !has_slot && may_wait(*part);
-    if (has_slot || waits) others.push_back(*part);
-    if (!has_slot)
-      plain.push_back(waits ? AllOfExpr{{*part}, /*is_attempt=*/true, /*may_give_up=*/true} : *part);
-  }
-  if (plain.empty()) return std::nullopt;
-  condition = conjoin(std::move(others));
-  return conjoin(std::move(plain));
 }
 
 }  // namespace vorlane
