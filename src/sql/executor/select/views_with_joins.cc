@@ -98,7 +98,7 @@ class ViewReader {
         continue;
       }
       for (const JoinItem& table : tables_)
-        for (const SourceColumn& of_table : table.columns)
+        for (const SourceColumn& of_table : tables_.size() > 1 ? table.columns : source_columns(*table.table))
           given.emplace_back(static_cast<uint32_t>(given.size()), of_table.name);
     }
     for (size_t i = 0; i < given.size(); ++i) {
