@@ -4,13 +4,13 @@
 #include <cmath>
 #include <utility>
 
-#include "base/ascii.h"
 #include "base/error.h"
 #include "sql/eval/eval_batch.h"
 #include "sql/executor/join/kept_sides.h"
 #include "sql/executor/select/from.h"
 #include "sql/executor/select/join_estimate.h"
 #include "sql/executor/select/read_partners.h"
+#include "sql/executor/select/source_name.h"
 #include "sql/planner/costs.h"
 #include "sql/value/sql_error.h"
 #include "sql/value/value_set.h"
@@ -29,7 +29,7 @@ JoinReader::JoinReader(const QueryContext& queries, const SelectStmt& select, co
   for (uint32_t source = 0; source < sources_.size(); ++source) {
     const FromItem& item = from_item(select, source);
     if (sources_[source].is_to_be_made() && item.is_named())
-      if (RelationPtr entry = queries.ctes.find(ascii_lower(item.name)))
+      if (RelationPtr entry = find_source_entry(queries, item.name))
         sources_[source] = {.made = {std::move(entry)}};  // which need not wait for keys
     estimate_source(sources_, source);
     if (!plan.sources[source].only_repeats_rows) continue;  // without rows, it repeats none

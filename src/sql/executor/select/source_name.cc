@@ -10,13 +10,6 @@
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
-namespace {
-
-RelationPtr find_entry(const CteMap& ctes, std::string_view name) {
-  return ctes.empty() ? nullptr : ctes.find(ascii_lower(name));
-}
-
-}  // namespace
 
 std::optional<NamedSource> look_up_source(const Catalog& catalog, std::string_view name) {
   if (const NameMap<std::string>& temp_names = catalog.temp_names(); !temp_names.empty())
@@ -29,7 +22,7 @@ std::optional<NamedSource> look_up_source(const Catalog& catalog, std::string_vi
 }
 
 NamedSource find_source(const QueryContext& queries, std::string_view name) {
-  if (RelationPtr entry = find_entry(queries.ctes, name)) return entry;
+  if (RelationPtr entry = find_source_entry(queries, name)) return entry;
   return find_source(queries.catalog, name);
 }
 
@@ -39,7 +32,7 @@ NamedSource find_source(const Catalog& catalog, std::string_view name) {
 }
 
 TablePtr find_source_table(const QueryContext& queries, std::string_view name) {
-  return find_entry(queries.ctes, name) != nullptr ? nullptr : find_source_table(queries.catalog, name);
+  return find_source_entry(queries, name) != nullptr ? nullptr : find_source_table(queries.catalog, name);
 }
 
 TablePtr find_source_table(const Catalog& catalog, std::string_view name) {
@@ -48,9 +41,13 @@ TablePtr find_source_table(const Catalog& catalog, std::string_view name) {
   return table != nullptr ? std::move(*table) : nullptr;
 }
 
+RelationPtr find_source_entry(const QueryContext& queries, std::string_view name) {
+  return queries.ctes.empty() ? nullptr : queries.ctes.find(ascii_lower(name));
+}
+
 ViewPtr find_source_view(const QueryContext& queries, std::string_view name) {
   auto source =
-      find_entry(queries.ctes, name) == nullptr ? look_up_source(queries.catalog, name) : std::nullopt;
+      find_source_entry(queries, name) == nullptr ? look_up_source(queries.catalog, name) : std::nullopt;
   ViewPtr* const view = source ? std::get_if<ViewPtr>(&*source) : nullptr;
   return view != nullptr ? std::move(*view) : nullptr;
 }

@@ -30,8 +30,9 @@ std::optional<NamedSource> look_up_source(const Catalog& catalog, std::string_vi
 // Null when the name means something else than a table, or nothing.
 TablePtr find_source_table(const QueryContext& queries, std::string_view name);
 TablePtr find_source_table(const Catalog& catalog, std::string_view name);
-// The same for a view.
+// The same for a view, and for an entry of WITH that was made first.
 ViewPtr find_source_view(const QueryContext& queries, std::string_view name);
+RelationPtr find_source_entry(const QueryContext& queries, std::string_view name);
 
 // Whether each source of a block is a table, and none a view or an entry of WITH.
 bool reads_only_tables(const QueryContext& queries, const SelectStmt& block);
