@@ -27,18 +27,17 @@ Expr equals_one_of(const InListExpr& list) {
   return any;
 }
 
-// Whether two equalities say the same. Which operand comes first may decide how texts compare.
-bool are_same(const BinaryExpr& one, const BinaryExpr& other) {
-  return one == other || (*one.left == *other.right && *one.right == *other.left &&
-                          resolve_comparison_collation(*one.left, *one.right, {}) ==
-                              resolve_comparison_collation(*other.left, *other.right, {}));
-}
-
 }  // namespace
 
 const BinaryExpr* as_equality(const Expr& condition) {
   const auto* binary = condition.as<BinaryExpr>();
   return binary != nullptr && binary->op == BinOp::Eq ? binary : nullptr;
+}
+
+bool are_same(const BinaryExpr& one, const BinaryExpr& other, const ColumnScope& scope) {
+  return one == other || (*one.left == *other.right && *one.right == *other.left &&
+                          resolve_comparison_collation(*one.left, *one.right, scope) ==
+                              resolve_comparison_collation(*other.left, *other.right, scope));
 }
 
 std::vector<const BinaryExpr*> find_equalities(const Expr& condition) {

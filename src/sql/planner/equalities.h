@@ -4,12 +4,16 @@
 #include <optional>
 #include <vector>
 
+#include "sql/eval/column_scope.h"
 #include "sql/tree/expr.h"
 
 namespace vorlane {
 
 // The condition if it is an `=`, else null.
 const BinaryExpr* as_equality(const Expr& condition);
+
+// Whether two equalities say the same. Which operand comes first may decide how texts compare.
+bool are_same(const BinaryExpr& one, const BinaryExpr& other, const ColumnScope& scope = {});
 
 // Those that are true wherever a condition is.
 std::vector<const BinaryExpr*> find_equalities(const Expr& condition);

@@ -662,6 +662,9 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT sum(l.id) FROM nodes n, letters l WHERE n.id > 1995 "
        "AND l.id = (SELECT MAX(x.id) FROM letters x WHERE x.node = n.id)",
        "25", 60},
+      {"SELECT sum(l.id) FROM nodes n, letters l WHERE l.node = 1998 "
+       "AND l.id = (SELECT MAX(x.id) FROM letters x WHERE x.node = n.id)",
+       "5", 20},
       // The next page of a list by its note: both sides say something of that alone.
       {"SELECT count(*) FROM marks m JOIN notes n ON n.id = m.node WHERE n.id < 2 OR n.id = 2 AND m.id < "
        "20000",

@@ -1,7 +1,6 @@
 #include "sql/executor/select/joined_subquery.h"
 
 #include <algorithm>
-#include <functional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -84,19 +83,17 @@ const Expr* find_given_value(const SelectStmt& subquery) {
              : nullptr;
 }
 
-// Whether both say that the same two are equal, whichever comes first.
-bool is_same_equality(const Expr& a, const Expr& b) {
+// Whether both are equalities and say the same.
+bool is_same_equality(const Expr& a, const Expr& b, const ColumnScope& scope) {
   const BinaryExpr *one = as_equality(a), *other = as_equality(b);
-  return one != nullptr && other != nullptr &&
-         ((*one->left == *other->left && *one->right == *other->right) ||
-          (*one->left == *other->right && *one->right == *other->left));
+  return one != nullptr && other != nullptr && are_same(*one, *other, scope);
 }
 
 // Whether WHERE or an ON has this equality.
 bool has_equality(const SelectStmt& block, const Expr& equality) {
   const auto has = [&](const std::optional<Expr>& condition) {
     return condition && std::ranges::any_of(split_conjuncts(*condition), [&](const Expr* part) {
-             return is_same_equality(*part, equality);
+             return is_same_equality(*part, equality, {});
            });
   };
   return has(block.where_clause) || std::ranges::any_of(block.joins, has, &JoinClause::on_clause);
@@ -115,8 +112,10 @@ bool has_plain_subqueries(const QueryContext& queries, const Node& node) {
 
 class SubqueryJoiner {
  public:
-  SubqueryJoiner(const QueryContext& queries, const SelectStmt& block, const JoinPlan& plan)
-      : queries_(queries), block_(block), plan_(plan), scope_(scope_of_items(plan.sources)) {}
+  // `scope` has the columns of the plan.
+  SubqueryJoiner(const QueryContext& queries, const SelectStmt& block, const JoinPlan& plan,
+                 const ColumnScope& scope)
+      : queries_(queries), block_(block), plan_(plan), scope_(scope) {}
 
   // The conditions are the others of WHERE.
   std::optional<JoinedSubquery> join(const Test& test, std::vector<Expr> conditions) const {
@@ -172,10 +171,7 @@ class SubqueryJoiner {
   std::optional<FromItem> make_source(const Test& test, uint32_t asking,
                                       std::vector<Expr>& conditions) const {
     const FromItem& item = from_item(block_, asking);
-    SelectStmt rows{.from = item};
-    for (const Expr& condition : conditions)
-      if (!expr_has_subquery(condition) && plan_.find_only_source(columns_of(condition)) == asking)
-        add_conditions({condition}, rows.where_clause);
+    SelectStmt rows{.from = item, .where_clause = plan_.sources[asking].where};
     const TableSchema& table = *plan_.sources[asking].table;
     for (const ColumnPosition column : table.primary_key) {
       const TableColumn& part = table.columns[column];
@@ -204,7 +200,7 @@ class SubqueryJoiner {
   const QueryContext& queries_;
   const SelectStmt& block_;
   const JoinPlan& plan_;
-  const ColumnScope scope_;
+  const ColumnScope& scope_;
 };
 
 // What a subquery compares its row with, for the row that the block finds by it.
@@ -276,14 +272,17 @@ std::optional<JoinedSubquery> join_subquery(const QueryContext& queries, const S
   // What may fail would meet fewer pairs.
   if (plan->rest_may_fail || !std::ranges::all_of(plan->sources, &JoinPlan::Source::has_safe_conditions))
     return std::nullopt;
-  const SubqueryJoiner joiner(queries, block, *plan);
+  const ColumnScope scope = scope_of_items(plan->sources);
+  const SubqueryJoiner joiner(queries, block, *plan, scope);
   for (const auto& [tested, test] : tests) {
     // What the subquery says of its row needs no look at all rows for which that holds.
     const std::vector<Expr> told = find_compared_keys(queries, block, test);
+    const auto is_told = [&](const Expr& part) {
+      return std::ranges::any_of(told, [&](const Expr& key) { return is_same_equality(part, key, scope); });
+    };
     std::vector<Expr> others;
     for (const Expr* part : parts)
-      if (part != tested && std::ranges::none_of(told, std::bind_front(is_same_equality, std::cref(*part))))
-        others.push_back(*part);
+      if (part != tested && !is_told(*part)) others.push_back(*part);
     if (auto joined = joiner.join(test, std::move(others))) return joined;
   }
   return std::nullopt;

@@ -451,12 +451,12 @@ StreamPtr open_with_subqueries(const QueryContext& queries, SelectStmt& written,
   if (!joined) return std::make_unique<JoinBlock>(queries, written, std::move(searched), std::move(plan));
   // A page may need few of all that belongs together.
   const bool begins_written =
-      !plan->links.empty() &&
-      (written.limit || std::ranges::max(estimate_reads(queries, *plan, UINT64_MAX)) <= joined->runs);
+      written.limit || std::ranges::max(estimate_reads(queries, *plan, UINT64_MAX)) < joined->runs;
   const auto kept = std::make_shared<const JoinedSubquery>(*std::move(joined));
+  const Lasts lasts = plan->lasts;
   auto stream =
       std::make_unique<JoinedSubqueryBlock>(queries, written, *kept, std::move(plan), begins_written);
-  stream->keep_alive(kept, Lasts::Always);
+  stream->keep_alive(kept, lasts);
   return stream;
 }
 
