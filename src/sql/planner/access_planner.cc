@@ -146,10 +146,6 @@ AccessPath AccessPlanner::plan_described() const {
   return choose(conditions_up_to(ColumnCondition::Between));
 }
 
-bool AccessPlanner::may_fail() const {
-  return where_.may_fail && !std::ranges::all_of(parts(), &Part::is_safe);
-}
-
 const std::vector<AccessPlanner::Part>& AccessPlanner::parts() const {
   if (!parts_) {
     parts_.emplace();

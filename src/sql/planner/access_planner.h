@@ -37,10 +37,7 @@ class AccessPlanner {
   // From now on, lists with more members than these lead to no keys.
   void forget_longer_lists(size_t members);
 
-  // Whether the WHERE may fail for some row, with the constants of this run. It does so for none that a path
-  // steps over: a condition that is not true leaves it out.
-  bool may_fail() const;
-  // Of a part of it, what is tested before that which may.
+  // Of a part of the WHERE, what is tested before that which may fail.
   std::optional<Expr> find_safe_part_of(const Expr& part) const;
 
   // The path of a part of an OR.

@@ -26,7 +26,6 @@ struct ColumnOrder {
   // Rows with NULL in the first column come last, though trees have them first. So a tree only tells where it
   // has enough others.
   bool nulls_last = false;
-  bool is_rest_computed = false;  // what decides behind a Beginning: so it may fail
 };
 
 // Whether the keys of a column's values lie in the order in which ORDER BY puts the values, if they are made

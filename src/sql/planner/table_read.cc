@@ -159,9 +159,7 @@ void TableRead::find_ordered_path(BoundRead& bound) const {
   if (table_.indexes.empty() || bound.path.kind == AccessPath::PkLookup) return;
   const AccessPlanner* const planner = bound.planner ? &*bound.planner : nullptr;
   bound.ordered_path = vorlane::find_ordered_path(table_, planner, bound.path, first_by_);
-  if (!bound.ordered_path) return;
-  fit_to_reader(bound.ordered_path->path);
-  bound.may_fail = (planner != nullptr && planner->may_fail()) || first_by_.is_rest_computed;
+  if (bound.ordered_path) fit_to_reader(bound.ordered_path->path);
 }
 
 AccessPath TableRead::find_unsorted_path(const BoundRead& bound) const {

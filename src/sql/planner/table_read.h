@@ -39,7 +39,6 @@ struct BoundRead {
   size_t ordering_key_columns = 0;  // rows that agree in so many leading columns of the key are equal in it
 
   std::optional<OrderedPath> ordered_path = {};  // where the rows do not come in order
-  bool may_fail = false;                         // the WHERE or the order, for some row
 
   // The planner of the WHERE. Without one, no other path can take less work.
   std::optional<AccessPlanner> planner = {};

@@ -45,12 +45,7 @@ std::optional<ColumnOrder> find_limited_order(const TableSchema& table, const Se
   std::vector<uint32_t> columns;
   for (const OrderByItem& item : select.order_by)
     columns.push_back(find_sorted_key(item, select, keys, supplied));
-  auto order = find_column_order(table, select.order_by, columns);
-  if (order && order->use == ColumnOrder::Beginning)
-    order->is_rest_computed =
-        std::ranges::any_of(std::span(columns).subspan(order->columns.size()),
-                            [&](uint32_t column) { return column >= table.columns.size(); });
-  return order;
+  return find_column_order(table, select.order_by, columns);
 }
 
 // What the plan wants of its table, and which rows first.

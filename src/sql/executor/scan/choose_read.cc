@@ -242,16 +242,6 @@ class ReadChooser {
             .has_ordering_tree = true};
   }
 
-  // How many entries of the ordered path are worth a try. Where a row can end the statement, it has to be
-  // that path in the end, so nothing ends the try if no other one is shorter.
-  uint64_t count_entries_to_try() {
-    const AccessPath& ordered = bound_.ordered_path->path;
-    if (!bound_.may_fail) return count_entries_to_try(ordered);
-    const bool is_shortest = ordered.index == bound_.path.index || lies_within_all_paths(ordered);
-    const bool may_end_early = limit_ < txn_.open_tree(table_.name).entries;
-    return is_shortest && may_end_early ? UINT64_MAX : count_entries_to_try(ordered);
-  }
-
   // Nobody knows where the rows lie that satisfy the WHERE, or how many are equal to the last one. So a try
   // gets half the work that doing without it takes. There is none where it would fail if they lay evenly, or
   // where to look up so many rows would take as long.
@@ -294,7 +284,7 @@ class ReadChooser {
   }
 
   std::optional<ChosenRead> find_first_rows() {
-    const uint64_t entries = count_entries_to_try();
+    const uint64_t entries = count_entries_to_try(bound_.ordered_path->path);
     if (entries == 0) return std::nullopt;
     auto keys = find_first_keys(txn_, read_, *bound_.ordered_path, {limit_, entries}, context_);
     if (!keys) return std::nullopt;
