@@ -16,6 +16,7 @@
 #include "sql/executor/select/select_from_table.h"
 #include "sql/executor/select/select_plan.h"
 #include "sql/executor/subquery/member_search.h"
+#include "sql/planner/costs.h"
 #include "sql/planner/indexed_search.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/planner/table_columns.h"
@@ -101,14 +102,20 @@ class TableBlock final : public RowStream {
  private:
   const TableSchema& table() const noexcept { return plan_.table->read.table(); }
 
-  // False where sets are better for so many rows, or one fails that LIMIT may not reach.
+  // False where sets are better for so many rows, or for what it takes to find them, or where one fails that
+  // LIMIT may not reach.
   bool select_from_searched_rows(const BatchSink& sink) {
     const uint64_t most_rows = count_cheap_rows(plan_.prepared->searched);
+    Turn turn(queries_.txn, most_rows < UINT64_MAX ? kRowsPerSearch * most_rows : UINT64_MAX);
+    const BatchSink hand_on = [&](Batch& batch) {
+      turn.stay();
+      return sink(batch);
+    };
     bool are_enough = false;
     const BatchProducer few_rows = [&](const BatchSink& rows) {
       are_enough = select_from_few_rows(queries_.txn, *plan_.table, *block_, most_rows, rows);
     };
-    return try_to_hand_on(few_rows, sink) && are_enough;
+    return turn.take([&] { are_enough = try_to_hand_on(few_rows, hand_on) && are_enough; }) && are_enough;
   }
 
   const std::vector<SourceColumn>& open_block() {
