@@ -605,10 +605,15 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
        "JOIN notes b ON b.id = m.node WHERE b.kind < a.id)",
        "1993", 50'000},
       // The sets of two days would have most of their rows in common.
-      {"SELECT count(*) FROM marks m WHERE node IN (SELECT id FROM notes WHERE id * 2 > m.day)", "34964",
-       45'000},
+      {"SELECT count(*) FROM marks m WHERE id % 40 = 1 AND node IN (SELECT id FROM notes WHERE id * 2 > "
+       "m.day)",
+       "881", 45'000},
+      {"SELECT count(*) FROM marks m WHERE id % 40 = 1 "
+       "AND node NOT IN (SELECT id FROM notes WHERE id * 2 > m.day)",
+       "119", 45'000},
+      // Forty marks ask about each day, so its set soon takes less time than to look for each of them.
       {"SELECT count(*) FROM marks m WHERE node NOT IN (SELECT id FROM notes WHERE id * 2 > m.day)", "5036",
-       50'000},
+       850'000},
       // To look for so many values costs each of these runs more than its rows do, so all are made as one.
       {"SELECT count(*) FROM nodes n WHERE EXISTS (SELECT 1 FROM marks WHERE node = n.id "
        "AND id IN (SELECT id * 20 FROM notes))",

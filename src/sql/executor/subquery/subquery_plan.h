@@ -56,6 +56,9 @@ class SubqueryPlan {
   // read no rows or many, and all when one fails. Who wants it asks for that run, and meets its failure.
   void run_grouped(std::span<const Value> values, const std::function<void(size_t run, Value value)>& take);
 
+  // What each has taken, in rows that are read in order; 0: nobody knows.
+  uint64_t cost_of_run() const noexcept { return costs_ ? costs_->of_one_run() : 0; }
+
   const CancelFlag* cancel() const noexcept { return queries_.cancel(); }
 
  private:

@@ -11,6 +11,7 @@
 #include "sql/executor/subquery/joined_rows.h"
 #include "sql/executor/subquery/prepared_select.h"
 #include "sql/executor/subquery/run_subquery.h"
+#include "sql/planner/costs.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
@@ -154,8 +155,10 @@ Expr SubquerySlots::add_slot_for(Expr expr, OuterReferences references, Use use,
 //   before  b.client IN (SELECT client FROM item WHERE bill = b.id)
 //   after   EXISTS (SELECT 1 FROM item WHERE bill = b.id AND b.client = client)
 //
-// So it is behind a guard, which may let few rows pass, and where sets of different values share rows. A NOT
-// IN has to look for NULLs as well, so only this last reason is enough, and only where a search is soon done.
+// So it is behind a guard, which may let few rows pass. Where sets of different values share rows, it is less
+// if few rows ask for each, which a slot finds out. A set that fails leaves its rows to the search, so that
+// both fail for the same. A NOT IN has to look for NULLs as well, so only this last reason is enough, and
+// only where a search is soon done.
 std::optional<Expr> SubquerySlots::search_own_value(const Expr& part, const OuterReferences& references,
                                                     bool is_guarded) {
   const auto test = as_member_test(part);
@@ -168,16 +171,22 @@ std::optional<Expr> SubquerySlots::search_own_value(const Expr& part, const Oute
   };
   const bool reads_key = asking_ != nullptr && std::ranges::all_of(asking_->table.primary_key, is_read);
   const bool has_own_set = !test->negated && (is_guarded || reads_key || is_read(position));
-  const bool may_ask_twice = !is_guarded && count_made_sources(queries_, test->subquery) == 0;
-  if (!has_own_set && !(shares_rows(test->subquery) && (!test->negated || may_ask_twice)))
+  if (!has_own_set && (is_guarded || !shares_rows(test->subquery) ||
+                       (test->negated && count_made_sources(queries_, test->subquery) > 0)))
     return std::nullopt;
-  return add_member_slots({.operand = test->operand,
-                           .position = position,
-                           .may_ask_for_null = test->negated,  // else that is no more true than FALSE
-                           .subquery = test->subquery,
-                           .may_have_null = test->negated,
-                           .negated = test->negated},
-                          references);
+  Expr search = add_member_slots({.operand = test->operand,
+                                  .position = position,
+                                  .may_ask_for_null = test->negated,  // else that is no more true than FALSE
+                                  .subquery = test->subquery,
+                                  .may_have_null = test->negated,
+                                  .negated = test->negated},
+                                 references);
+  if (has_own_set) return search;
+  bind_names(search, row_->columns(), SuppliedRows::of(queries_.context));
+  const InputRefExpr set = add_slot(part, references, false);
+  slots_.back().query->instead = std::move(search);
+  slots_.back().query->may_spare_runs = true;
+  return set;
 }
 
 Expr SubquerySlots::add_member_slots(const MemberSearch& search, const OuterReferences& references) {
@@ -278,13 +287,21 @@ Value SubquerySlots::evaluate(Slot& slot, const EvalContext& context) const {
   slot.query->references.read(context.row, queries_.context, slot.values);
   if (slot.plan != nullptr && slot.plan->knows_short_answer_to(slot.values))
     return eval_expr(answer_of(slot), context);
-  if (slot.results.size() >= kMostResults || slot.result_bytes >= kMostResultBytes) {
+  const bool is_full = slot.results.size() >= kMostResults || slot.result_bytes >= kMostResultBytes;
+  // Where the runs of all values so far would cost more than a search for each row, or give too much to keep.
+  const bool spares_run =
+      slot.query->may_spare_runs && slot.plan != nullptr &&
+      (is_full || slot.asked * kRowsPerSearch < slot.results.size() * slot.plan->cost_of_run());
+  if (spares_run && slot.results.size() >= kMostGroupedResults)
+    return eval_expr(*slot.query->instead, context);
+  if (is_full && !spares_run) {
     slot.results.clear();
     slot.result_bytes = 0;
   }
   auto* const place = slot.query->keeps_results ? slot.results.place_of(slot.values) : nullptr;
   if (place == nullptr) return eval_expr(run(slot), context);
   if (!*place) {
+    if (spares_run) return eval_expr(*slot.query->instead, context);
     *place = without_small_set(run(slot));
     slot.result_bytes += bytes_behind(**place);
   }

@@ -26,7 +26,8 @@ struct SlotQuery {
   bool is_array;                     // the result is what the subquery gives, as an array
   bool keeps_results = true;         // by what the references have read: the same gives the same
   bool varies = false;               // the same row may give another value
-  std::optional<Expr> instead = {};  // of the result, where it fails
+  std::optional<Expr> instead = {};  // of the result, where it fails,
+  bool may_spare_runs = false;       // and where many values would each need a run
 };
 using SlotQueries = std::vector<std::shared_ptr<SlotQuery>>;
 
