@@ -229,6 +229,20 @@ TEST_F(Join, TestsEachSideBeforeItMakesPairs) {
   EXPECT_LT(scope.count_pairs(), 1000);
 }
 
+// All 1,050 entries are of one of 200 accounts, so each has as many partners. No average tells that.
+TEST_F(Join, TestsRowsThatHaveMorePartnersThanExpected) {
+  run("CREATE TABLE account (id INTEGER PRIMARY KEY, owner INTEGER)");
+  run("CREATE TABLE entry (id INTEGER PRIMARY KEY, account INTEGER, owner INTEGER)");
+  for (int i = 1; i <= 200; ++i) run(fmt::format("INSERT INTO account VALUES ({}, {})", i, i <= 4 ? 7 : i));
+  for (int i = 1; i <= 1050; ++i) run(fmt::format("INSERT INTO entry VALUES ({}, 7, 7)", i));
+  const VisitScope scope(*txn_);
+  EXPECT_EQ(result(parse("SELECT COUNT(*) AS n FROM entry a JOIN (SELECT * FROM account LIMIT 1000) c "
+                         "ON c.id = a.account JOIN entry b ON b.owner = c.owner "
+                         "WHERE EXISTS (SELECT 1 FROM account x WHERE x.id = a.owner AND x.owner < 0)")),
+            "n / Integer(0) ");
+  EXPECT_LT(scope.count_pairs(), 100'000);
+}
+
 // The subquery reads two tables, but their columns are the same in each joined row.
 TEST_F(Join, TestsARowForThoseThatNameIt) {
   run("CREATE TABLE account (id INTEGER PRIMARY KEY, kind INTEGER)");

@@ -246,11 +246,14 @@ const ColumnRows& JoinReader::rows(uint32_t source) {
 
 void JoinReader::hand_to(uint32_t source, const BatchSink& sink) {
   VORLANE_CHECK(has_kept_sources_, "the sources of a join are read first");
-  const BatchProducer read = [&](const BatchSink& next) { this->read(source, next); };
-  try {
+  const BatchProducer read = [&](const BatchSink& next) {
     if (sources_[source].is_kept)
-      rows(source).hand_to(sink);
-    else if (has_filter(source))
+      rows(source).hand_to(next);
+    else
+      this->read(source, next);
+  };
+  try {
+    if (has_filter(source) && !sources_[source].is_tested)
       filter_->test_between(source, read, sink);
     else
       read(sink);
