@@ -416,6 +416,10 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
        "400 401 402 403", 20},
       {"SELECT dst FROM pairs p WHERE src = 100 AND p.dst IN (SELECT id FROM notes)", "400 401 402 403", 20},
       {"SELECT dst FROM pairs p WHERE dst = 400 AND p.dst IN (SELECT id FROM linked)", "400", 20},
+      // Whether any are counted is told by the first one.
+      {"SELECT count(*) FROM nodes n WHERE (SELECT COUNT(*) FROM notes o JOIN nodes k ON k.id = o.kind "
+       "WHERE o.id > n.id) > 0",
+       "2000", 13000},
       // Only the rows that pass look for partners.
       {"SELECT COUNT(m.id) FROM notes o LEFT JOIN marks m ON m.node = o.id WHERE o.author = 7 "
        "AND (SELECT count(*) FROM tags WHERE id = o.id) > 0",

@@ -35,6 +35,21 @@ Expr* operand_of(Expr& expr) {
   return nullptr;
 }
 
+// Whether a count is 0, or more, is told by its first row.
+void ask_for_first_row(Expr& expr) {
+  const auto* comparison = expr.as<BinaryExpr>();
+  if (comparison == nullptr || (comparison->op != BinOp::Gt && comparison->op != BinOp::Eq) ||
+      *comparison->right != LiteralExpr{Value::integer(0)})
+    return;
+  const auto* count = comparison->left->as<ScalarSubqueryExpr>();
+  if (count == nullptr || count->subquery->columns.size() != 1 || !keeps_first_row(*count->subquery) ||
+      !count->subquery->columns.front().expr.as<CountStarExpr>())
+    return;
+  Box<SelectStmt> block = count->subquery;
+  block->columns.front().expr = LiteralExpr{Value::integer(1)};
+  expr = ExistsExpr{std::move(block), /*negated=*/comparison->op == BinOp::Eq};
+}
+
 bool reads(const Expr& part, uint32_t slot) {
   return any_expr(part, [&](const Expr& node) {
     const auto* input = node.as<InputRefExpr>();
@@ -107,6 +122,7 @@ void SubquerySlots::prepare_where(Expr& where, const TableSchema& table, std::op
 }
 
 void SubquerySlots::prepare(Expr& expr, Use use) {
+  ask_for_first_row(expr);
   const auto* joined = expr.as<BinaryExpr>();
   const bool has_parts = use == Use::Part && joined != nullptr && joined->op == BinOp::And;
   const bool is_conditional = use == Use::Conditional || expr.as<CaseExpr>() || expr.as<CoalesceExpr>();
