@@ -52,8 +52,7 @@ bool means_the_same_in_views(const QueryContext& queries) {
   return queries.context.trigger_rows == nullptr && queries.catalog.temp_names().empty();
 }
 
-}  // namespace
-
+// Those that are no tables to the block, nor views of which it joins the tables.
 uint64_t count_made_sources(const QueryContext& queries, const SelectStmt& block) {
   const std::optional<SelectStmt> joined = join_tables_of_views(queries, block);
   const SelectStmt& reader = joined ? *joined : block;
@@ -62,6 +61,8 @@ uint64_t count_made_sources(const QueryContext& queries, const SelectStmt& block
     if (!find_joined_table(queries, reader, from_item(reader, source))) ++count;
   return count;
 }
+
+}  // namespace
 
 struct SubqueryPlan::Grouping {
   Grouping(const TableSchema& table, const SelectStmt& block, const StatementContext& context)
@@ -144,9 +145,10 @@ bool SubqueryPlan::find_kept_rows() {
     kept_ = KeptSource::plan(queries_, *over_joined_ ? **over_joined_ : *block_, node_, *costs_);
   }
   reads_kept_rows_ = kept_ != nullptr && kept_->find_rows();
-  if (reads_kept_rows_)
-    cost_of_kept_runs_ += kRowsPerSearch + kept_->count_rows() + (*over_joined_ ? 0 : work_to_plan());
-  return reads_kept_rows_;
+  if (!reads_kept_rows_) return false;
+  const bool waits = *answers_ != nullptr && (*answers_)->are_sorted() && !*over_joined_;
+  cost_of_kept_runs_ += kRowsPerSearch + kept_->count_rows() + (waits ? work_to_plan() : 0);
+  return true;
 }
 
 // Once there are many runs, what one takes to plan the sources of its joins that are no tables.

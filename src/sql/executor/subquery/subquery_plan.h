@@ -19,10 +19,6 @@ namespace vorlane {
 class KeptAnswers;
 class KeptSource;
 
-// How many sources of a block are neither tables to it, nor views of which it joins the tables: each run
-// makes them anew.
-uint64_t count_made_sources(const QueryContext& queries, const SelectStmt& block);
-
 // A query that is planned once and runs for one row around it after the other: the values of that row are its
 // parameters. Where runs are many, their answers are made together and kept, or else the rows of the source
 // that each would read or make anew.

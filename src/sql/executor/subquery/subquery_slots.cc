@@ -8,6 +8,7 @@
 #include "base/eager.h"
 #include "base/error.h"
 #include "sql/eval/bind_names.h"
+#include "sql/executor/select/source_name.h"
 #include "sql/executor/subquery/joined_rows.h"
 #include "sql/executor/subquery/prepared_select.h"
 #include "sql/executor/subquery/run_subquery.h"
@@ -188,7 +189,7 @@ std::optional<Expr> SubquerySlots::search_own_value(const Expr& part, const Oute
   const bool reads_key = asking_ != nullptr && std::ranges::all_of(asking_->table.primary_key, is_read);
   const bool has_own_set = !test->negated && (is_guarded || reads_key || is_read(position));
   if (!has_own_set && (is_guarded || !shares_rows(test->subquery) ||
-                       (test->negated && count_made_sources(queries_, test->subquery) > 0)))
+                       (test->negated && !reads_only_tables(queries_, test->subquery))))
     return std::nullopt;
   Expr search = add_member_slots({.operand = test->operand,
                                   .position = position,
