@@ -7,6 +7,7 @@
 #include "sql/eval/shortcuts.h"
 #include "sql/value/check_stack.h"
 #include "sql/value/sql_error.h"
+#include "txn/turn.h"
 
 namespace vorlane {
 namespace {
@@ -82,6 +83,13 @@ bool try_to_hand_on(const BatchProducer& produce, const BatchSink& sink) {
     if (has_begun) throw;
     return false;
   }
+}
+
+BatchSink hand_on_from(Turn& turn, const BatchSink& sink) {
+  return [&](Batch& batch) {
+    turn.stay();
+    return sink(batch);
+  };
 }
 
 const std::vector<SourceColumn>& RepeatedQuery::hand_to(const BatchSink& sink) {

@@ -13,6 +13,7 @@
 
 namespace vorlane {
 
+class Turn;
 struct WantedOutput;
 
 // A query, or an item of FROM, that is open: its columns are known, and what must be there before its first
@@ -82,6 +83,10 @@ bool read_up_to(RowStream& stream, uint64_t most_rows, ColumnRows& rows,
 // Hands on what `produce` gives. False where it fails before it has handed on any row: another way may find
 // that the one which fails is not wanted.
 bool try_to_hand_on(const BatchProducer& produce, const BatchSink& sink);
+
+// A sink for the rows that a turn makes. These cannot be taken back, so from the first of them on it lasts as
+// long as it takes. It refers to both.
+BatchSink hand_on_from(Turn& turn, const BatchSink& sink);
 
 // A stream for each of many runs, which is the same one as long as that serves. A run that fails takes it
 // along.

@@ -315,7 +315,7 @@ bool KeyTable::index_by_offset(const Batch& batch, const CancelFlag* cancel) {
   const uint64_t above = by_offset_.empty() ? width / 8 : width;
   slots_ = LargeVector<Slot>();
   by_offset_ = LargeVector<uint32_t>();
-  by_offset_ = filled_vector<uint32_t>(below + width + above + 1, 0, cancel);
+  by_offset_ = filled_vector<uint32_t>(below + width + above + 1, cancel);
   lowest_ = range.low - static_cast<int64_t>(below);
   type_ = coming.type;
   for (uint32_t row = 0; row < size(); ++row) {
@@ -328,7 +328,7 @@ bool KeyTable::index_by_offset(const Batch& batch, const CancelFlag* cancel) {
 // For so many keys.
 void KeyTable::index_by_hash(size_t count, const CancelFlag* cancel) {
   const LargeVector<Slot> old =
-      std::exchange(slots_, filled_vector(std::bit_ceil(slots_for(count)), Slot(), cancel));
+      std::exchange(slots_, filled_vector<Slot>(std::bit_ceil(slots_for(count)), cancel));
   CancelTicker ticker(cancel);
   for (const Slot slot : old) {
     ticker.tick();

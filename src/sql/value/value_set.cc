@@ -17,7 +17,7 @@ ValueSet::IntegerBits make_bits(std::span<const int64_t> members, const CancelFl
   const auto [least, greatest] = std::ranges::minmax(members);
   const uint64_t span = static_cast<uint64_t>(greatest) - least;
   const uint64_t mask = std::bit_ceil(std::min<uint64_t>(span, members.size() * kMostBitsForMember) + 1) - 1;
-  LargeVector<uint64_t> words = filled_vector<uint64_t>(mask / 64 + 1, 0, cancel);
+  LargeVector<uint64_t> words = filled_vector<uint64_t>(mask / 64 + 1, cancel);
   CancelTicker ticker(cancel);
   for (const int64_t member : members) {
     ticker.tick();

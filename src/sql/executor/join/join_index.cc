@@ -89,14 +89,14 @@ std::vector<Collation> collations_of(std::span<const JoinKey> keys) {
 
 EntriesByKey::EntriesByKey(std::span<const uint32_t> key_of_entry, size_t keys, const CancelFlag* cancel) {
   CancelTicker ticker(cancel);
-  begins_ = filled_vector<uint32_t>(keys + 1, 0, cancel);
+  begins_ = filled_vector<uint32_t>(keys + 1, cancel);
   for (const uint32_t key : key_of_entry) {
     ticker.tick();
     ++begins_[key];
   }
   // Each begins at its end, and is filled backward.
   std::partial_sum(begins_.begin(), begins_.end(), begins_.begin());
-  entries_ = filled_vector<uint32_t>(key_of_entry.size(), 0, cancel);
+  entries_ = filled_vector<uint32_t>(key_of_entry.size(), cancel);
   for (auto entry = static_cast<uint32_t>(entries_.size()); entry-- > 0;) {
     ticker.tick();
     entries_[--begins_[key_of_entry[entry]]] = entry;

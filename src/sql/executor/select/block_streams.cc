@@ -107,10 +107,7 @@ class TableBlock final : public RowStream {
   bool select_from_searched_rows(const BatchSink& sink) {
     const uint64_t most_rows = count_cheap_rows(plan_.prepared->searched);
     Turn turn(queries_.txn, most_rows < UINT64_MAX ? kRowsPerSearch * most_rows : UINT64_MAX);
-    const BatchSink hand_on = [&](Batch& batch) {
-      turn.stay();
-      return sink(batch);
-    };
+    const BatchSink hand_on = hand_on_from(turn, sink);
     bool are_enough = false;
     const BatchProducer few_rows = [&](const BatchSink& rows) {
       are_enough = select_from_few_rows(queries_.txn, *plan_.table, *block_, most_rows, rows);
@@ -255,10 +252,7 @@ class StreamBlock final : public RowStream {
     };
     // Hardly any of them may pass, and each may ask a subquery.
     Turn turn(queries_.txn, kMostTries * source_->count_entries());
-    const BatchSink hand_on = [&](Batch& batch) {
-      turn.stay();
-      return sink(batch);
-    };
+    const BatchSink hand_on = hand_on_from(turn, sink);
     bool is_done = false;
     return turn.take([&] { is_done = select_from_first_rows(*block_, leading, run_over_first, hand_on); }) &&
            is_done;

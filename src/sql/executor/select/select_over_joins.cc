@@ -147,10 +147,7 @@ class JoinBlock final : public RowStream {
     };
     const RowsToTry rows{first_count_, count_cheap_rows(searched_)};
     Turn turn(queries_.txn, most_work_);
-    const BatchSink hand_on = [&](Batch& batch) {
-      turn.stay();
-      return sink(batch);
-    };
+    const BatchSink hand_on = hand_on_from(turn, sink);
     bool is_done = false;
     const bool has_ended =
         turn.take([&] { is_done = select_from_first_rows(*block_, leading, run_over_first, hand_on, rows); });
@@ -391,10 +388,7 @@ class JoinedSubqueryBlock final : public RowStream {
       block.narrow(wanted_);
       block.hand_to(rows);
     };
-    const BatchSink hand_on = [&](Batch& batch) {
-      turn.stay();
-      return sink(batch);
-    };
+    const BatchSink hand_on = hand_on_from(turn, sink);
     bool has_failed = false;
     if (!turn.take([&] { has_failed = !try_to_hand_on(joined, hand_on); })) return Way::Long;
     return has_failed ? Way::Failed : Way::Done;

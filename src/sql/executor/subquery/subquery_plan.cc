@@ -32,6 +32,16 @@ constexpr uint64_t kRowsPerPlan = 4 * kRowsPerQuery;
 // From more, a set for an IN takes longer than to find the one that was made of them before.
 constexpr size_t kFewRows = unless_eager(64, 2);
 
+// Those that are no tables to the block, nor views of which it joins the tables.
+uint64_t count_made_sources(const QueryContext& queries, const SelectStmt& block) {
+  const std::optional<SelectStmt> joined = join_tables_of_views(queries, block);
+  const SelectStmt& reader = joined ? *joined : block;
+  uint64_t count = 0;
+  for (size_t source = 0; source <= reader.joins.size(); ++source)
+    if (!find_joined_table(queries, reader, from_item(reader, source))) ++count;
+  return count;
+}
+
 // Whether nobody can tell which row of a block that is asked for one is the first: none before it may fail.
 bool hides_order(const SelectStmt& block) {
   return !block.where_clause || is_safe_condition(*block.where_clause);
@@ -50,16 +60,6 @@ std::unique_ptr<TableRead> plan_search(const QueryContext& queries, const Select
 // Whether no block of a view may look like one of the statement, and read something else.
 bool means_the_same_in_views(const QueryContext& queries) {
   return queries.context.trigger_rows == nullptr && queries.catalog.temp_names().empty();
-}
-
-// Those that are no tables to the block, nor views of which it joins the tables.
-uint64_t count_made_sources(const QueryContext& queries, const SelectStmt& block) {
-  const std::optional<SelectStmt> joined = join_tables_of_views(queries, block);
-  const SelectStmt& reader = joined ? *joined : block;
-  uint64_t count = 0;
-  for (size_t source = 0; source <= reader.joins.size(); ++source)
-    if (!find_joined_table(queries, reader, from_item(reader, source))) ++count;
-  return count;
 }
 
 }  // namespace
@@ -153,7 +153,7 @@ bool SubqueryPlan::find_kept_rows() {
 
 // Once there are many runs, what one takes to plan the sources of its joins that are no tables.
 uint64_t SubqueryPlan::work_to_plan() {
-  if (!block_->joins.empty() && runs_ > kManyRuns && !work_to_plan_)
+  if (block_ != nullptr && !block_->joins.empty() && runs_ > kManyRuns && !work_to_plan_)
     work_to_plan_ = kRowsPerPlan * count_made_sources(queries_, *block_);
   return work_to_plan_.value_or(0);
 }
@@ -162,7 +162,7 @@ RunCosts::Run SubqueryPlan::watch_run() {
   RunCosts* const costs = costs_ && !reads_kept_rows_ ? &*costs_ : nullptr;
   const bool joins = block_ != nullptr && !block_->joins.empty();
   const uint64_t beginning =
-      (joins ? work_to_plan() : 0) +
+      work_to_plan() +
       (!joins && block_ != nullptr && block_->from.is_named() ? kRowsPerSearch : kRowsPerQuery);
   queries_.txn.limits.add_work(beginning);
   return {costs, beginning, joins ? kRowsPerLookup : 1};

@@ -151,8 +151,8 @@ void SubquerySlots::prepare(Expr& expr, Use use) {
   expr = add_slot_for(std::move(expr), std::move(references), use, is_guarded);
   if (untied) expr = answer_with(*std::move(untied), std::move(expr));
   if (!outer) return;
-  expr =
-      guard(std::move(outer->condition), std::move(expr));  // AND might give the rows the order of an index
+  // AND might give the rows the order of an index.
+  expr = guard(std::move(outer->condition), std::move(expr));
   if (!outer->value_without) return;
   prepare(*outer->value_without, Use::Conditional);
   expr.as<CaseExpr>()->else_result = boxed(*std::move(outer->value_without));
@@ -300,18 +300,23 @@ Value SubquerySlots::input_slot(uint32_t index, const EvalContext& context) {
   return **kept;
 }
 
+bool SubquerySlots::Slot::is_full() const noexcept {
+  return results.size() >= kMostResults || result_bytes >= kMostResultBytes;
+}
+
+bool SubquerySlots::Slot::spares_run() const noexcept {
+  return query->may_spare_runs && plan != nullptr &&
+         (is_full() || asked * kRowsPerSearch < results.size() * plan->cost_of_run());
+}
+
 Value SubquerySlots::evaluate(Slot& slot, const EvalContext& context) const {
   slot.query->references.read(context.row, queries_.context, slot.values);
   if (slot.plan != nullptr && slot.plan->knows_short_answer_to(slot.values))
     return eval_expr(answer_of(slot), context);
-  const bool is_full = slot.results.size() >= kMostResults || slot.result_bytes >= kMostResultBytes;
-  // Where the runs of all values so far would cost more than a search for each row, or give too much to keep.
-  const bool spares_run =
-      slot.query->may_spare_runs && slot.plan != nullptr &&
-      (is_full || slot.asked * kRowsPerSearch < slot.results.size() * slot.plan->cost_of_run());
+  const bool spares_run = slot.spares_run();
   if (spares_run && slot.results.size() >= kMostGroupedResults)
     return eval_expr(*slot.query->instead, context);
-  if (is_full && !spares_run) {
+  if (slot.is_full() && !spares_run) {
     slot.results.clear();
     slot.result_bytes = 0;
   }

@@ -99,6 +99,11 @@ class SubquerySlots final : public InputSlotSource {
     uint64_t asked = 0;                                 // how often the evaluator has asked for it,
     uint64_t rows = 0;                                  // and how many rows `work_ahead` has seen
     std::vector<std::optional<Value>> row_values = {};  // by the number of the row; 0 is for no row
+
+    bool is_full() const noexcept;
+    // Whether to run it for all values so far costs more than a search for each row, or gives too much to
+    // keep.
+    bool spares_run() const noexcept;
   };
 
   // A part of WHERE is true or left out; a conditional expression may not be asked for.
