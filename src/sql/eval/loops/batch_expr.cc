@@ -636,7 +636,10 @@ class Call final : public BatchExpr {
   OperandBuffer result_;
 };
 
+// AND and OR are left out: in a long chain, each would ask all that are below it.
 bool is_constant(const Expr& expr, const RowEvaluator& evaluate) {
+  const auto* binary = expr.as<BinaryExpr>();
+  if (binary != nullptr && (binary->op == BinOp::And || binary->op == BinOp::Or)) return false;
   return stands_still(expr, SuppliedRows::of(evaluate.context));
 }
 
