@@ -402,13 +402,15 @@ TEST_F(Join, MakesFewPairsInTheWrittenOrderWhateverThatIs) {
   } while (std::ranges::next_permutation(tables).found);
 
   // Each row of the largest school meets 100 pupils, but the page ends before.
-  const std::string sql =
-      "SELECT p.id, c.id, q.id FROM pupil p, course c, enrolment e, pupil q WHERE p.school = c.school "
-      "AND p.id = e.pupil AND c.id = e.course AND q.school = c.school";
-  const std::string all = result(parse(sql));
-  const VisitScope scope(*txn_);
-  EXPECT_TRUE(all.starts_with(result(parse(sql + " LIMIT 400"))));
-  EXPECT_LT(scope.count_pairs(), 8 * 300);
+  for (const std::string joined :
+       {"pupil p, course c, enrolment e, pupil q WHERE p.school = c.school AND p.id = e.pupil "
+        "AND c.id = e.course AND q.school = c.school",
+        "pupil p, enrolment e, course c WHERE p.school = c.school AND c.id = e.course"}) {
+    const std::string sql = "SELECT p.id, e.id, c.id FROM " + joined, all = result(parse(sql));
+    const VisitScope scope(*txn_);
+    EXPECT_TRUE(all.starts_with(result(parse(sql + " LIMIT 400")))) << sql;
+    EXPECT_LT(scope.count_pairs(), 8 * 300) << sql;
+  }
 }
 
 // Each visit meets 150 others in its town. How many these are, only the first table tells, and then that the

@@ -147,8 +147,7 @@ RanOver FirstRowsReader::keep_first_rows(uint64_t count, FirstRowsBy way) {
   if (sources_.end_join()) return RanOver::AllRows;
   const JoinPlan::FirstRows& first = *plan_.first_rows;
   const bool is_table = sources_.is_table(first.source);
-  if (is_table) count = first_rows_for(count);
-  RanOver ran_over = is_table ? read_first_rows(count, way) : make_first_rows(count, way);
+  RanOver ran_over = is_table ? read_first_rows(first_rows_for(count), way) : make_first_rows(count, way);
   if (ran_over == RanOver::None && (way == FirstRowsBy::AnyWay || (is_table && !first.order)))
     ran_over = sort_out_first_rows(count, way);
   if (is_table && ran_over != RanOver::None) sort_leading_rows();
@@ -228,6 +227,7 @@ RanOver FirstRowsReader::sort_out_first_rows(uint64_t count, FirstRowsBy way) {
   }
   if (!source.is_kept) return RanOver::None;
   const ColumnRows& all = source.kept_rows();
+  count = first_rows_for(count);
   if (all.size() <= count) return RanOver::AllRows;
   const std::vector<SortBy> sort_by = as_sort_by(first.order_by);
   const std::vector<SortColumn> keys = sort_columns(all, sort_by);

@@ -174,13 +174,35 @@ class PlannedJoin::Run {
     return output_;
   }
 
-  // Sorts by the numbers of the rows that each row was made of.
+  // Sorts by the numbers of the rows that each row was made of. Where the first of these ascend, all that is
+  // made of a row has come when the next one does. So it goes on before the join ends, which LIMIT may do.
   void restore_order(size_t last, const BatchSink& sink) const {
     ColumnRows rows(steps_[last].width);
-    make_rows(last, append_to(rows));
-    std::vector<SortColumn> keys;
-    for (size_t number = plan_.width; number < rows.width(); ++number) keys.push_back({rows.column(number)});
-    rows.hand_to(sink, sorted_rows(keys, rows.size(), UINT64_MAX, join_.queries_.cancel()));
+    const auto hand_first = [&](size_t count) {
+      std::vector<SortColumn> keys;
+      for (size_t number = plan_.width; number < rows.width(); ++number)
+        keys.push_back({rows.column(number)});
+      const auto sorted = sorted_rows(keys, rows.size(), UINT64_MAX, join_.queries_.cancel());
+      const std::span<const uint32_t> order = sorted;
+      const bool wants_more = rows.hand_to(sink, order.first(count));
+      rows = rows.take(order.subspan(count));
+      return wants_more;
+    };
+    bool wants_more = true;
+    size_t enough = steps_.front().source == 0 ? kBatchSize : SIZE_MAX;
+    make_rows(last, [&](Batch& batch) {
+      rows.append(batch);
+      if (rows.size() < enough) return true;
+      const Column numbers = rows.column(plan_.width);
+      size_t complete = rows.size() - 1;
+      while (complete > 0 &&
+             numbers.at(complete - 1).as_integer() == numbers.at(rows.size() - 1).as_integer())
+        --complete;
+      wants_more = hand_first(complete);
+      enough = kBatchSize + 2 * rows.size();
+      return wants_more;
+    });
+    if (wants_more) hand_first(rows.size());
   }
 
   const PlannedJoin& join_;
