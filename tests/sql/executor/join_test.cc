@@ -249,16 +249,18 @@ TEST_F(Join, TestsARowForThoseThatNameIt) {
   run("CREATE TABLE entry (id INTEGER PRIMARY KEY, account INTEGER)");
   for (int i = 0; i < 3; ++i) run(fmt::format("INSERT INTO account VALUES ({0}, {0})", i));
   for (int i = 1; i <= 300; ++i) run(fmt::format("INSERT INTO entry VALUES ({0}, {0} % 3)", i));
-  for (const char* const condition :
-       {"EXISTS (SELECT 1 FROM account x WHERE x.id = b.account AND x.kind > c.kind + 5)",
-        "(a.account = 7 OR EXISTS (SELECT 1 FROM account x WHERE x.id = b.account AND x.kind < 0))"}) {
-    const VisitScope scope(*txn_);
-    EXPECT_EQ(result(parse(fmt::format("SELECT COUNT(*) AS n FROM entry a JOIN account c ON c.id = a.account "
-                                       "JOIN entry b ON b.account = c.id WHERE {}",
-                                       condition))),
-              "n / Integer(0) ");
-    EXPECT_LT(scope.count_pairs(), 1000) << condition;
-  }
+  for (const char* const column : {"id", "kind"})
+    for (const char* const condition :
+         {"EXISTS (SELECT 1 FROM account x WHERE x.id = b.account AND x.kind > c.kind + 5)",
+          "(a.account = 7 OR EXISTS (SELECT 1 FROM account x WHERE x.id = b.account AND x.kind < 0))"}) {
+      const std::string sql = fmt::format(
+          "SELECT COUNT(*) AS n FROM entry a JOIN account c ON c.{0} = a.account "
+          "JOIN entry b ON b.account = c.{0} WHERE {1}",
+          column, condition);
+      const VisitScope scope(*txn_);
+      EXPECT_EQ(result(parse(sql)), "n / Integer(0) ") << sql;
+      EXPECT_LT(scope.count_pairs(), 1000) << sql;
+    }
 }
 
 // 6,000 bills of 300 clients are 120,000 pairs. Of a few bills it can be seen that few are the newest ones.

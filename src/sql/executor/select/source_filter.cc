@@ -21,13 +21,16 @@ bool passes_unnoticed(const JoinPlan::Source& source) {
   return passes_left_rows(source.type) && source.kind != JoinItem::Lateral && source.has_safe_conditions();
 }
 
-// The column of the source that has the value of another one: its own, or the id that a reference names.
+// The column of the source that has the value of another one.
 std::optional<uint32_t> column_in(const JoinPlan& plan, uint32_t number, uint32_t column) {
   const JoinPlan::Source& source = plan.sources[number];
-  if (column - source.first_column < source.columns.size()) return column;
+  const auto is_own = [&](uint32_t position) {
+    return position - source.first_column < source.columns.size();
+  };
+  if (is_own(column)) return column;
   for (const auto& [one, other] : plan.same_columns) {
-    if (one == column && source.has_id(other)) return other;
-    if (other == column && source.has_id(one)) return one;
+    if (one == column && is_own(other)) return other;
+    if (other == column && is_own(one)) return one;
   }
   return std::nullopt;
 }
