@@ -119,6 +119,7 @@ BoundRead TableRead::plan(const StatementContext& context) const {
   BoundRead bound;
   if (where_) bound.path = bound.planner.emplace(*where_, context).plan();
   settle_order(bound.path);
+  prefer_key(bound);
   if (!first_by_.columns.empty()) follow_order(bound);
   fit_to_reader(bound.path);
   if (!bound.comes_in_order) find_ordered_path(bound);
@@ -145,6 +146,18 @@ void TableRead::settle_order(AccessPath& path) const {
       count_ordering_columns(first_by_, table_, path.known_key_columns) == table_.primary_key.size();
   if (is_hidden) path.ordering_index = nullptr;
   path.keeps_key_order |= is_hidden && !follows_key_order(path, table_);
+}
+
+// An index gives way to the key of the table that narrows the search as much: there the rows need no look-up.
+void TableRead::prefer_key(BoundRead& bound) const {
+  AccessPath& path = bound.path;
+  if (path.kind != AccessPath::IndexScan || path.known_key_columns == 0 || path.inverted_index != nullptr ||
+      !follows_key_order(path, table_))
+    return;
+  AccessPath by_key = bound.planner->through_table();
+  if (!lies_within(by_key, path, table_)) return;
+  by_key.known_key_columns = path.known_key_columns;
+  path = std::move(by_key);
 }
 
 void TableRead::follow_order(BoundRead& bound) const {

@@ -99,6 +99,7 @@ class TableRead {
   BoundRead plan(const StatementContext& context) const;
   void follow_order(BoundRead& bound) const;
   void settle_order(AccessPath& path) const;
+  void prefer_key(BoundRead& bound) const;
   void find_ordered_path(BoundRead& bound) const;
   void fit_to_reader(AccessPath& path) const;
   Expr guarded(Expr bound, const Expr* answered) const;
