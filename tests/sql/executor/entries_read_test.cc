@@ -547,6 +547,10 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       // One of the first eight groups is wanted, but all the others are.
       {"SELECT SUM(day) FROM marks GROUP BY node HAVING MAX(node) < 1993 ORDER BY node DESC LIMIT 10",
        "10190 10330 10470 10610 9750 9890 9030 10170 10310 10450", 1500},
+      // The first rows do not pass, though they have most partners.
+      {"SELECT n.id FROM nodes n JOIN notes x ON x.author = n.id WHERE (SELECT count(*) FROM marks m "
+       "WHERE m.node = n.id AND n.region = 7) > 0 ORDER BY n.id LIMIT 2",
+       "", 4100},
       // The first rows find no partner.
       {"SELECT m.id FROM marks m JOIN notes n ON n.id = m.node WHERE n.id IN (SELECT id FROM notes) "
        "ORDER BY m.node LIMIT 10",

@@ -43,6 +43,7 @@ JoinReader::JoinReader(const QueryContext& queries, const SelectStmt& select, co
 // lead past that row.
 bool JoinReader::keep_sources() {
   VORLANE_CHECK(!std::exchange(has_kept_sources_, true), "a join reads its sources once");
+  test_kept_sources();
   while (const auto next = sources_.end_join() ? std::nullopt : choose_next()) {
     try {
       const JoinSource& source = sources_[*next];
@@ -58,8 +59,7 @@ bool JoinReader::keep_sources() {
   const auto streaming = std::ranges::find(sources_, false, &JoinSource::is_kept);
   if (plan_.order == JoinPlan::Order::Any && streaming != sources_.end())
     first_ = static_cast<uint32_t>(streaming - sources_.begin());
-  for (uint32_t source = 0; source < sources_.size() && !sources_.end_join(); ++source)
-    if (sources_[source].is_kept) test_kept_rows(source);
+  test_kept_sources();
   return !sources_.end_join();
 }
 
@@ -172,6 +172,11 @@ void JoinReader::read(uint32_t number, const BatchSink& sink) {
 
 bool JoinReader::has_filter(uint32_t source) const noexcept {
   return filter_ != nullptr && filter_->has(source);
+}
+
+void JoinReader::test_kept_sources() {
+  for (uint32_t source = 0; source < sources_.size() && !sources_.end_join(); ++source)
+    if (sources_[source].is_kept) test_kept_rows(source);
 }
 
 void JoinReader::test_kept_rows(uint32_t source) {

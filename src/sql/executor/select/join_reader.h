@@ -79,6 +79,7 @@ class JoinReader {
   void read(uint32_t source, const BatchSink& sink);
   bool has_filter(uint32_t source) const noexcept;
   double expect_work_behind(uint32_t source) const;
+  void test_kept_sources();
   void test_kept_rows(uint32_t source);
   bool leave_out_unwanted();
   bool filter_leaves_none() const;

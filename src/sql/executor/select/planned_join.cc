@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <iterator>
 #include <numeric>
+#include <ranges>
 #include <utility>
 
 #include "sql/executor/join/join.h"
@@ -178,15 +179,11 @@ class PlannedJoin::Run {
   // made of a row has come when the next one does. So it goes on before the join ends, which LIMIT may do.
   void restore_order(size_t last, const BatchSink& sink) const {
     ColumnRows rows(steps_[last].width);
-    const auto hand_first = [&](size_t count) {
+    const auto hand_on = [&](size_t count) {
       std::vector<SortColumn> keys;
       for (size_t number = plan_.width; number < rows.width(); ++number)
         keys.push_back({rows.column(number)});
-      const auto sorted = sorted_rows(keys, rows.size(), UINT64_MAX, join_.queries_.cancel());
-      const std::span<const uint32_t> order = sorted;
-      const bool wants_more = rows.hand_to(sink, order.first(count));
-      rows = rows.take(order.subspan(count));
-      return wants_more;
+      return rows.hand_to(sink, sorted_rows(keys, count, UINT64_MAX, join_.queries_.cancel()));
     };
     bool wants_more = true;
     size_t enough = steps_.front().source == 0 ? kBatchSize : SIZE_MAX;
@@ -194,15 +191,21 @@ class PlannedJoin::Run {
       rows.append(batch);
       if (rows.size() < enough) return true;
       const Column numbers = rows.column(plan_.width);
-      size_t complete = rows.size() - 1;
-      while (complete > 0 &&
-             numbers.at(complete - 1).as_integer() == numbers.at(rows.size() - 1).as_integer())
-        --complete;
-      wants_more = hand_first(complete);
+      const size_t complete =
+          *std::ranges::partition_point(std::views::iota(size_t{0}, rows.size()), [&](size_t row) {
+            return numbers.at(row).as_integer() < numbers.at(rows.size() - 1).as_integer();
+          });
+      // One row may have most of them, and more to come.
+      if (complete > rows.size() / 2) {
+        wants_more = hand_on(complete);
+        std::vector<uint32_t> others(rows.size() - complete);
+        std::iota(others.begin(), others.end(), complete);
+        rows = rows.take(others);
+      }
       enough = kBatchSize + 2 * rows.size();
       return wants_more;
     });
-    if (wants_more) hand_first(rows.size());
+    if (wants_more) hand_on(rows.size());
   }
 
   const PlannedJoin& join_;
