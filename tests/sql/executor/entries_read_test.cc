@@ -551,6 +551,9 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT n.id FROM nodes n JOIN notes x ON x.author = n.id WHERE (SELECT count(*) FROM marks m "
        "WHERE m.node = n.id AND n.region = 7) > 0 ORDER BY n.id LIMIT 2",
        "", 4100},
+      {"SELECT n.id FROM nodes n JOIN notes x ON x.author = n.id WHERE (SELECT count(*) FROM marks m "
+       "WHERE m.node = n.id AND n.region = 7) > 0 LIMIT 2",
+       "", 4100},
       // The first rows find no partner.
       {"SELECT m.id FROM marks m JOIN notes n ON n.id = m.node WHERE n.id IN (SELECT id FROM notes) "
        "ORDER BY m.node LIMIT 10",

@@ -210,11 +210,15 @@ bool JoinReader::filter_leaves_none() const {
 }
 
 // What the joins will do for the rows of a source. Before the others are there, only what it takes to read
-// these is known.
+// these is known. A LIMIT may end them soon, but not before all is read that they keep.
 double JoinReader::expect_work_behind(uint32_t source) const {
   if (std::ranges::count(sources_, false, &JoinSource::is_kept) > 1)
     return sources_.is_table(source) ? static_cast<double>(expect_work()) : 0;
-  return filter_->wants_all_rows() ? expect_joined_rows(plan_, first_, source_rows(), queries_.context) : 0;
+  const auto last = std::ranges::find(sources_, false, &JoinSource::is_kept);
+  const bool reads_all =
+      filter_->wants_all_rows() ||
+      (last != sources_.end() && should_keep(static_cast<uint32_t>(last - sources_.begin())));
+  return reads_all ? expect_joined_rows(plan_, first_, source_rows(), queries_.context) : 0;
 }
 
 // All rows of a source that is no table. Where they are made as they are read, those that the kept sources
