@@ -74,17 +74,33 @@ std::vector<uint32_t> find_deciding_columns(const BlockOverSource& block) {
   return columns;
 }
 
+// For each column of the output its value, if the select list says it: 'letter' AS kind. Else null.
+std::vector<const Value*> find_written_values(const BlockOverSource& block) {
+  std::vector<const Value*> values;
+  for (const SelectColumn& item : block.select.columns) {
+    const auto* literal = is_wildcard(item) ? nullptr : item.expr.as<LiteralExpr>();
+    values.insert(values.end(), is_wildcard(item) ? block.columns.size() : 1,
+                  literal != nullptr ? &literal->value : nullptr);
+  }
+  return values;
+}
+
 // Finds in the source of a block what conditions on its output are about.
 class OutputReader {
  public:
   OutputReader(const BlockOverSource& block, std::span<const uint32_t> positions)
-      : block_(block), positions_(positions), deciding_(find_deciding_columns(block)) {}
+      : block_(block),
+        positions_(positions),
+        deciding_(find_deciding_columns(block)),
+        written_(find_written_values(block)) {}
 
   // The expression over the columns of the source, by their names. Nothing when it reads what the block
   // computes, or tells rows apart that the block takes for equal.
   std::optional<Expr> over_source(Expr expr) const {
     bool can_read = true;
     replace_columns(expr, [&](const InputRefExpr& column) -> Expr {
+      if (const Value* value = written_[column.index])
+        return BoundColumnExpr{*value, column.collation.value_or(Collation::Binary)};
       const uint32_t position = positions_[column.index];
       if (!std::ranges::binary_search(deciding_, position)) {
         can_read = false;
@@ -101,6 +117,7 @@ class OutputReader {
   const BlockOverSource& block_;
   const std::span<const uint32_t> positions_;  // in the source, by column of the output
   const std::vector<uint32_t> deciding_;
+  const std::vector<const Value*> written_;
 };
 
 }  // namespace
@@ -201,6 +218,8 @@ std::optional<SelectStmt> narrow_block(const SelectStmt& block, const WantedOutp
     takes_limit &= moved.has_value();
     if (moved) item.expr = *std::move(moved);
   }
+  // All rows are equal in these.
+  std::erase_if(order_by, [](const OrderByItem& item) { return item.expr.as<BoundColumnExpr>() != nullptr; });
   if (conditions.empty() && !takes_limit) return std::nullopt;
 
   SelectStmt narrower = block;

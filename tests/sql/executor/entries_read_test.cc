@@ -139,6 +139,13 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT dst FROM pairs ORDER BY src, dst LIMIT 2", "1 2", 300},
       {"SELECT p.dst FROM tags t JOIN pairs p ON p.src = t.id WHERE t.id = 2", "8 9 10 11", 10},
       {"SELECT id FROM (SELECT id FROM nodes UNION ALL SELECT dst FROM edges) q WHERE id = 5", "5 5", 3},
+      // What a side writes for all of its rows tells whether any is wanted, and sorts none of them.
+      {"SELECT id FROM (SELECT 'node' AS kind, id FROM nodes UNION ALL SELECT 'tag', id FROM tags) q "
+       "WHERE kind = 'tag'",
+       "1 2", 2},
+      {"SELECT id FROM (SELECT 'node' AS kind, id FROM nodes UNION ALL SELECT 'edge', src FROM edges) q "
+       "ORDER BY id DESC, kind LIMIT 2",
+       "2000 1999", 10},
       {"SELECT n FROM (SELECT src, count(*) AS n FROM edges GROUP BY src) q WHERE src = 7", "4", 5},
       // What follows from the key of a group is good for finding it.
       {"SELECT n FROM (SELECT n.region AS region, count(e.dst) AS n FROM nodes n LEFT JOIN edges e "
