@@ -681,6 +681,10 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
        "WHERE n.id < 3 AND n.id IN (SELECT dst FROM edges)",
        "40", 50},
       {"SELECT max(region) FROM linked WHERE FALSE", "NULL", 0},
+      // Nobody knows how many rows of a view have that value, but they lead to those of the other one.
+      {"SELECT w.word FROM (SELECT node, id + 0 AS sum FROM marks) m "
+       "JOIN (SELECT id, 'oh, ' || body AS word FROM nodes) w ON w.id = m.sum WHERE m.node = 7",
+       "oh, the w135", 60},
       // The newest letter of each of a few: no key ties the two tables but what the subquery gives.
       {"SELECT sum(l.id) FROM nodes n, letters l WHERE n.id > 1995 "
        "AND l.id = (SELECT MAX(x.id) FROM letters x WHERE x.node = n.id)",

@@ -6,12 +6,15 @@
 #include "sql/executor/scan/choose_read.h"
 #include "sql/executor/scan/long_rows.h"
 #include "sql/planner/costs.h"
+#include "sql/planner/equalities.h"
 
 namespace vorlane {
 namespace {
 
 // Conditions of which no tree tells anything are taken to leave one of so many rows.
 constexpr uint64_t kRowsPerPassingRow = unless_eager(4, 1);
+// The same for `=`, where only that speaks for a source.
+constexpr uint64_t kRowsPerEqualRow = unless_eager(64, 1);
 
 // Whether a tree may tell how many rows satisfy the WHERE of a read.
 bool may_be_counted(const TableRead& read) {
@@ -42,15 +45,23 @@ bool hears_keys(const JoinSources& sources, uint32_t source) {
   });
 }
 
+bool says_what_equals(const JoinPlan::Source& source) {
+  return source.where && !find_equalities(*source.where).empty();
+}
+
 // To read a table under its condition takes less work than to make a source of which all is wanted, and that
-// hears its keys then: so the table comes first. So does another one to be made, if that hears keys already.
+// hears its keys then: so the table comes first. So does another one to be made, if that hears keys already,
+// or says what something equals.
 uint64_t rows_that_narrow(const JoinSources& sources, uint32_t source) {
   if (hears_keys(sources, source)) return 0;  // it need not wait
   const JoinPlan& plan = sources.plan();
   const bool has_where = plan.sources[source].where.has_value();
   const auto comes_first = [&](uint32_t from) {
     if (has_where && !plan.sources[from].where) return false;
-    if (sources[from].is_to_be_made()) return hears_keys(sources, from);
+    if (sources[from].is_to_be_made())
+      return hears_keys(sources, from) ||
+             (!has_where && says_what_equals(plan.sources[from]) &&
+              sources[from].all_rows / kRowsPerEqualRow <= sources[source].all_rows);
     return !has_where && sources.is_table(from) && plan.sources[from].where && !sources[from].is_kept &&
            sources[from].all_rows <= sources[source].all_rows;
   };
