@@ -4,9 +4,12 @@
 
 #include <cstdint>
 #include <deque>
+#include <functional>
 #include <optional>
 #include <span>
+#include <utility>
 
+#include "base/large_vector.h"
 #include "sql/value/value.h"
 
 namespace vorlane {
@@ -20,8 +23,11 @@ class NumberedValues {
   void clear();
 
  private:
-  tsl::robin_map<uint64_t, uint32_t> numbers_;  // by the hash of the values
-  Row values_;                                  // one combination behind the other
+  using Entry = std::pair<uint64_t, uint32_t>;
+
+  // By the hash of the values.
+  tsl::robin_map<uint64_t, uint32_t, std::hash<uint64_t>, std::equal_to<>, ArrayAllocator<Entry>> numbers_;
+  LargeVector<Value> values_;  // one combination behind the other
 };
 
 // What the runs of one query have given, by the values that it has read of the rows around it.
