@@ -23,14 +23,19 @@ bool lies_within(const AccessPath& path, const AccessPath& other, const TableSch
   if (path.index == other.index || leads_to_all_rows(other)) return true;
   if (other.index != nullptr && other.index->predicate) return false;
   const TreeKeys& keys = TreeKeys::of(table);
-  const auto known = [&](const AccessPath& of) {
-    const std::span<const ColumnPosition> columns =
-        of.index != nullptr ? keys.of_index(*of.index).entry_columns() : keys.primary();
-    return columns.first(of.equal.size());
+  const auto columns_of = [&](const AccessPath& of) -> std::span<const ColumnPosition> {
+    return of.index != nullptr ? keys.of_index(*of.index).entry_columns() : keys.primary();
   };
-  const auto is_known = [&](ColumnPosition column) { return std::ranges::count(known(path), column) > 0; };
-  return other.ranges == std::vector{KeyRange::starting_with(encode_key_tuple(other.equal))} &&
-         std::ranges::all_of(known(other), is_known);
+  const auto known = columns_of(path).first(path.equal.size());
+  const auto is_known = [&](ColumnPosition column) { return std::ranges::count(known, column) > 0; };
+  KeyMatch gone_by{.equal = other.equal, .bounds = other.bounds};
+  if (!other.bounds.empty()) {
+    const ColumnPosition bounded = columns_of(other)[other.equal.size()];
+    if (path.bounds.empty() || columns_of(path)[path.equal.size()] != bounded) return false;
+    gone_by.bounded_type = keys.column(bounded).data_type.tag;
+  }
+  return other.ranges == gone_by.ranges(nullptr) &&
+         std::ranges::all_of(columns_of(other).first(other.equal.size()), is_known);
 }
 
 bool leads_to_hits_only(const AccessPath& path) {
@@ -51,7 +56,7 @@ bool follows_key_order(const AccessPath& path, const TableSchema& table) {
   if (path.kind != AccessPath::IndexScan || path.keeps_key_order) return true;
   // Among equal entries of an index the rows' keys decide. Before them, only the columns of these keys may.
   const std::vector<IndexKey>& keys = path.index->keys;
-  size_t next = 0;
+  size_t next = path.known_key_columns;
   for (size_t i = path.equal.size(); i < keys.size() && next < table.primary_key.size(); ++i, ++next)
     if (keys[i] != IndexKey(KeyColumn{table.primary_key[next], Collation::Binary})) return false;
   return true;
