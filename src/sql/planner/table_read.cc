@@ -111,7 +111,7 @@ BoundRead TableRead::bind(const StatementContext& context) const {
   if (!may_have_steady_way_ || !has_run_.exchange(true, std::memory_order_relaxed)) return plan(context);
   const auto values = SteadyWay::find_values(*where_, context);
   if (!values) return plan(context);
-  is_planned_.run([&] { steady_way_ = SteadyWay::find(plan(context), *where_, first_by_); });
+  is_planned_.run([&] { steady_way_ = SteadyWay::find(plan(context), *where_, *values, first_by_); });
   return steady_way_ != nullptr ? steady_way_->follow(*values) : plan(context);
 }
 
