@@ -80,7 +80,7 @@ void KeptSides::hand_to(const Search& search, const BatchSink& sink) {
 }
 
 void KeptSides::find_side(const Search& search, State& state) const {
-  if (state.costs.outweigh(search.all_rows, count_columns(*plan_, search))) {
+  if (state.costs.outweigh(search.most_work, count_columns(*plan_, search))) {
     state.side = read(search, queries_.cancel());
     state.is_refused = state.side == nullptr;
   } else if (state.costs.runs() == 0 && is_worth_a_part(search)) {

@@ -31,6 +31,7 @@ class KeptSides {
     const JoinPlan::Link& link;
     std::span<const Value> keys;
     uint64_t all_rows;                     // of the table
+    uint64_t most_work;                    // of searches, before it is worth reading these
     bool has_tree;                         // that finds the rows of a key
     std::function<ColumnRows()> read_all;  // those that meet its conditions
     BatchProducer find;                    // those of them that have one of the keys

@@ -10,6 +10,7 @@
 #include "sql/executor/join/kept_sides.h"
 #include "sql/executor/scan/read_rows.h"
 #include "sql/executor/select/join_estimate.h"
+#include "sql/planner/costs.h"
 #include "sql/planner/safe_condition.h"
 
 namespace vorlane {
@@ -97,8 +98,11 @@ void read_partners(const JoinSources& sources, uint32_t number, KeptSides* sides
     return keep_rows(sources.plan().sources[number],
                      [&](const BatchSink& all) { scan(sources, number, {}, all); });
   };
-  sides->hand_to(
-      {*link, keys, sources[number].all_rows, leads_to_rows(sources.plan(), *link), read_all, find}, sink);
+  // What is long takes as long to fetch in both ways, and nobody counts it.
+  const bool has_tree = leads_to_rows(sources.plan(), *link);
+  const auto [one, all] = work_for(sources, number);
+  const uint64_t all_rows = sources[number].all_rows, work = has_tree ? all * kRowsPerLookup / one : all_rows;
+  sides->hand_to({*link, keys, all_rows, work, has_tree, read_all, find}, sink);
 }
 
 }  // namespace vorlane
