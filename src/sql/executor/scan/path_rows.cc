@@ -67,6 +67,7 @@ PathRows::PathRows(Txn& txn, const TableSchema& table, AccessPath path, ScanDire
       table_(txn.open_tree(table.name)),
       index_(path.index),
       direction_(direction),
+      lies_like_table_(follows_key_order(path, table)),
       answered_(std::move(path.answered)),
       is_covering_(path.is_covering) {
   switch (path.kind) {
@@ -125,6 +126,14 @@ void PathRows::sort_by_key() {
   stable_sort_by_moving(keys_, std::less(), txn_.limits.cancel.get());
   source_ = Source::Keys;
   is_covering_ = false;
+}
+
+std::vector<KeyRange> PathRows::rest_of_table() {
+  if (source_ == Source::Table) return entries_->rest();
+  if (source_ != Source::Index || !lies_like_table_ || is_covering_ || searched_terms_ != nullptr ||
+      direction_ == ScanDirection::Backward || estimate_rest() < table_.entries / kRowsPerLookup)
+    return {};
+  return {{std::string(key_) + '\0', ""}};
 }
 
 uint64_t PathRows::estimate_rest() {

@@ -65,10 +65,9 @@ class PathRows {
   uint64_t rows_read() const noexcept { return rows_read_; }  // in runs; of an index, its entries
   uint64_t visited() noexcept { return entries_ ? entries_->cursor().visited() : 0; }
 
-  // The keys that are left, where they are ranges of the table's tree, to be read forward. Else nothing.
-  std::vector<KeyRange> rest_of_table() const {
-    return source_ == Source::Table ? entries_->rest() : std::vector<KeyRange>();
-  }
+  // The keys that are left, where they are ranges of the table's tree, to be read forward. Else nothing. On a
+  // path through an index that lies like the table, and leads to very many rows, it is all that follows.
+  std::vector<KeyRange> rest_of_table();
   // Where there is such a rest.
   size_t rows_in_leaf() noexcept { return entries_->cursor().leaf()->num_cells(); }
 
@@ -99,6 +98,7 @@ class PathRows {
   const TreeInfo table_;
   const IndexDef* const index_;
   const ScanDirection direction_;
+  const bool lies_like_table_;
   Answered answered_;
   bool is_covering_;  // what names the rows has all that is read of them
   Source source_ = Source::Keys;

@@ -34,7 +34,11 @@ void TableScan::hand_to(const BatchSink& sink) {
   if (limit_ == UINT64_MAX) {
     rows_.pause_after(kRowsReadAlone);
     if (!rows_.hand_to(sink)) return;
-    const std::vector<KeyRange> rest = path_.rest_of_table();
+    std::vector<KeyRange> rest = path_.rest_of_table();
+    if (!rest.empty() && !path_.reads_table()) {  // to look up most of its rows takes far longer
+      ChosenRead table{.path = {.kind = AccessPath::PkRange, .ranges = std::move(rest)}};
+      return TableScan(txn_, reader_.read(), std::move(table), reader_.context()).hand_to(sink);
+    }
     if (!rest.empty() && try_parallel_scan(txn_, reader_, rest, pages_beside_leaf(), sink)) return;
     rows_.pause_after(UINT64_MAX);
   }
