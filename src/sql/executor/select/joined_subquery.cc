@@ -38,6 +38,8 @@ Expr named(std::string_view source, std::string_view column) {
 struct Test {
   Expr operand, subquery;
   bool counts_null = false;
+  size_t part = 0;              // of WHERE
+  std::vector<Expr> told = {};  // what the subquery says of the row that the block finds by it
 };
 
 std::optional<Test> find_test(const Expr& condition) {
@@ -135,10 +137,8 @@ class SubqueryJoiner {
     joined.joins.insert(joined.joins.begin() + std::max(*found, *asking) - 1,
                         {JoinType::Cross, *std::move(source)});
     if (has_wildcard(block_)) replace_stars(joined.columns, columns_of_star());
-    const JoinPlan::Source& rows = plan_.sources[*asking];
-    const Expr* const where = rows.where ? &*rows.where : nullptr;
-    return JoinedSubquery{std::move(joined),
-                          estimate_read(queries_.txn, *rows.table, where, queries_.context)};
+    const TableRead& rows = *plan_.sources[*asking].read;
+    return JoinedSubquery{std::move(joined), estimate_read(queries_.txn, rows, queries_.context, UINT64_MAX)};
   }
 
  private:
@@ -242,29 +242,25 @@ std::vector<Expr> find_compared_keys(const QueryContext& queries, const SelectSt
 
 }  // namespace
 
-void add_compared_keys(const QueryContext& queries, SelectStmt& block) {
-  // In a trigger, a source may be called OLD or NEW.
-  if (!block.where_clause || queries.context.trigger_rows != nullptr) return;
-  std::vector<Expr> keys;
-  for (const Expr* part : split_conjuncts(*block.where_clause))
-    if (const auto test = find_test(*part))
-      for (Expr& key : find_compared_keys(queries, block, *test))
-        if (!has_equality(block, key)) keys.push_back(std::move(key));
-  add_conditions(std::move(keys), block.where_clause);
-}
-
-std::optional<JoinedSubquery> join_subquery(const QueryContext& queries, const SelectStmt& block,
+std::optional<JoinedSubquery> join_subquery(const QueryContext& queries, SelectStmt& block, bool may_join,
                                             std::shared_ptr<const JoinPlan>& plan) {
   // In a trigger, a source may be called OLD or NEW.
-  if (!block.where_clause || (has_wildcard(block) && !keeps_rows_apart(block)) ||
-      queries.context.trigger_rows != nullptr)
-    return std::nullopt;
-  const std::vector<const Expr*> parts = split_conjuncts(*block.where_clause);
-  std::vector<std::pair<const Expr*, Test>> tests;
-  for (const Expr* part : parts)
-    if (auto test = find_test(*part); test && !expr_has_subquery(test->operand))
-      tests.emplace_back(part, *std::move(test));
-  if (tests.empty() || any_expr(*block.where_clause, varies_by_call) || !reads_only_tables(queries, block) ||
+  if (!block.where_clause || queries.context.trigger_rows != nullptr) return std::nullopt;
+  std::vector<Test> tests;
+  std::vector<Expr> keys;
+  std::vector<const Expr*> parts = split_conjuncts(*block.where_clause);
+  for (size_t part = 0; part < parts.size(); ++part) {
+    auto test = find_test(*parts[part]);
+    if (!test) continue;
+    test->part = part;
+    test->told = find_compared_keys(queries, block, *test);
+    for (const Expr& key : test->told)
+      if (!has_equality(block, key)) keys.push_back(key);
+    if (!expr_has_subquery(test->operand)) tests.push_back(*std::move(test));
+  }
+  add_conditions(std::move(keys), block.where_clause);
+  if (!may_join || tests.empty() || (has_wildcard(block) && !keeps_rows_apart(block)) ||
+      any_expr(*block.where_clause, varies_by_call) || !reads_only_tables(queries, block) ||
       !has_plain_subqueries(queries, block))
     return std::nullopt;
 
@@ -274,15 +270,16 @@ std::optional<JoinedSubquery> join_subquery(const QueryContext& queries, const S
     return std::nullopt;
   const ColumnScope scope = scope_of_items(plan->sources);
   const SubqueryJoiner joiner(queries, block, *plan, scope);
-  for (const auto& [tested, test] : tests) {
+  parts = split_conjuncts(*block.where_clause);  // with the keys behind the others
+  for (const Test& test : tests) {
     // What the subquery says of its row needs no look at all rows for which that holds.
-    const std::vector<Expr> told = find_compared_keys(queries, block, test);
     const auto is_told = [&](const Expr& part) {
-      return std::ranges::any_of(told, [&](const Expr& key) { return is_same_equality(part, key, scope); });
+      return std::ranges::any_of(test.told,
+                                 [&](const Expr& key) { return is_same_equality(part, key, scope); });
     };
     std::vector<Expr> others;
-    for (const Expr* part : parts)
-      if (part != tested && !is_told(*part)) others.push_back(*part);
+    for (size_t part = 0; part < parts.size(); ++part)
+      if (part != test.part && !is_told(*parts[part])) others.push_back(*parts[part]);
     if (auto joined = joiner.join(test, std::move(others))) return joined;
   }
   return std::nullopt;

@@ -25,12 +25,12 @@ struct JoinedSubquery {
   uint64_t runs;  // about so many, if no LIMIT ends them
 };
 
-// Nothing where that is not certain. If it takes a plan of the block to tell, `plan` is that.
-std::optional<JoinedSubquery> join_subquery(const QueryContext& queries, const SelectStmt& block,
+// Nothing where that is not certain, or may not be. If it takes a plan of the block to tell, `plan` is that.
+//
+// What a subquery says of its row holds for the row that the block finds by it: here `b.client = c.id`. In
+// any case such equalities are added to WHERE, so that keys lead from one table to the other, also where one
+// is a view.
+std::optional<JoinedSubquery> join_subquery(const QueryContext& queries, SelectStmt& block, bool may_join,
                                             std::shared_ptr<const JoinPlan>& plan);
-
-// What a subquery says of its row holds for the row that the block finds by it: here `b.client = c.id`. This
-// adds such equalities to WHERE, so that keys lead from one table to the other, also where one is a view.
-void add_compared_keys(const QueryContext& queries, SelectStmt& block);
 
 }  // namespace vorlane

@@ -351,8 +351,7 @@ class JoinedSubqueryBlock final : public RowStream {
 
   bool narrow(const WantedOutput& wanted) override {
     if (!written_.narrow(wanted)) return false;
-    wanted_ = wanted;
-    wanted_.most_entries.reset();
+    wanted_.emplace(wanted).most_entries.reset();
     return true;
   }
 
@@ -385,7 +384,7 @@ class JoinedSubqueryBlock final : public RowStream {
     Turn turn(queries_.txn, most_work);
     const BatchProducer joined = [&](const BatchSink& rows) {
       JoinBlock block(queries_, joined_.block);
-      block.narrow(wanted_);
+      if (wanted_) block.narrow(*wanted_);
       block.hand_to(rows);
     };
     const BatchSink hand_on = hand_on_from(turn, sink);
@@ -400,7 +399,7 @@ class JoinedSubqueryBlock final : public RowStream {
   const bool begins_written_;
   JoinBlock written_;
   const JoinedSubquery& joined_;
-  WantedOutput wanted_;
+  std::optional<WantedOutput> wanted_;
 };
 
 // Where keys lead to few rows of the joins, an IN over many rows of a table need not make a set of them.
@@ -437,11 +436,9 @@ std::vector<SearchedIn> search_members(const QueryContext& queries, SelectStmt& 
 // `written` gets the keys that its subqueries tell.
 StreamPtr open_with_subqueries(const QueryContext& queries, SelectStmt& written,
                                std::vector<SearchedIn> searched) {
-  add_compared_keys(queries, written);
   std::shared_ptr<const JoinPlan> plan;
-  std::optional<JoinedSubquery> joined;
-  if (searched.empty() && queries.txn.limits.budget == nullptr)
-    joined = join_subquery(queries, written, plan);
+  const bool may_join = searched.empty() && queries.txn.limits.budget == nullptr;
+  std::optional<JoinedSubquery> joined = join_subquery(queries, written, may_join, plan);
   if (!joined) return std::make_unique<JoinBlock>(queries, written, std::move(searched), std::move(plan));
   // A page may need few of all that belongs together.
   const bool begins_written =
