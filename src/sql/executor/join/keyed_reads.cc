@@ -42,30 +42,30 @@ class KeyedContext {
 
 }  // namespace
 
-const TableRead& KeyedReads::find(BySize& reads, const JoinPlan::Link& link, size_t keys,
-                                  const std::optional<Expr>& own, const StatementContext& context) const {
-  Read& read = reads[std::bit_width(keys - 1)];
-  read.is_planned.run([&] {
-    Expr by_key = equals_parameter(link, context.parameters.size(), std::bit_ceil(keys));
+const TableRead& KeyedReads::find(const JoinPlan::Link& link, size_t keys, const std::optional<Expr>& own,
+                                  const StatementContext& context) {
+  const size_t size = std::bit_ceil(keys);
+  const std::lock_guard lock(mutex_);
+  Read& read = reads_[{&link, size, own.has_value()}];
+  if (read.read == nullptr) {
+    Expr by_key = equals_parameter(link, context.parameters.size(), size);
     read.where = own ? binary(*own, BinOp::And, std::move(by_key)) : std::move(by_key);
     read.read = std::make_unique<TableRead>(*plan_->sources[link.to].table,
                                             plan_->wanted_of(link.to, read.where), SuppliedRows::of(context));
-  });
+  }
   return *read.read;
 }
 
 void KeyedReads::hand_to(const QueryContext& queries, const JoinPlan::Link& link, std::span<const Value> keys,
                          const BatchSink& sink) {
-  const TableRead& read = find(by_link_[&link - plan_->links.data()].rows, link, keys.size(),
-                               plan_->sources[link.to].where, queries.context);
+  const TableRead& read = find(link, keys.size(), plan_->sources[link.to].where, queries.context);
   const KeyedContext context(queries.context, keys);
   read_rows(queries.txn, read, *context, sink);
 }
 
 std::optional<uint64_t> KeyedReads::count(const QueryContext& queries, const JoinPlan::Link& link,
                                           std::span<const Value> keys) {
-  const TableRead& read =
-      find(by_link_[&link - plan_->links.data()].counts, link, keys.size(), std::nullopt, queries.context);
+  const TableRead& read = find(link, keys.size(), std::nullopt, queries.context);
   const KeyedContext context(queries.context, keys);
   const AccessPath path = read.bind(*context).path;
   if (leads_to_all_rows(path)) return std::nullopt;

@@ -1,14 +1,14 @@
 #pragma once
 
-#include <array>
 #include <cstdint>
+#include <map>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <span>
+#include <tuple>
 #include <utility>
-#include <vector>
 
-#include "base/once.h"
 #include "sql/executor/query_context.h"
 #include "sql/planner/join_plan.h"
 
@@ -25,8 +25,7 @@ class KeyedReads {
  public:
   static constexpr size_t kMostKeys = 16;
 
-  explicit KeyedReads(std::shared_ptr<const JoinPlan> plan)
-      : plan_(std::move(plan)), by_link_(plan_->links.size()) {}
+  explicit KeyedReads(std::shared_ptr<const JoinPlan> plan) : plan_(std::move(plan)) {}
 
   static bool serve(std::span<const Value> keys) noexcept {
     return !keys.empty() && keys.size() <= kMostKeys;
@@ -41,20 +40,17 @@ class KeyedReads {
 
  private:
   struct Read {
-    Once is_planned;
     std::optional<Expr> where;
     std::unique_ptr<const TableRead> read;
   };
-  using BySize = std::array<Read, 5>;  // for 1, 2, 4, 8 and 16 keys
-  struct LinkReads {
-    BySize rows, counts;
-  };
 
-  const TableRead& find(BySize& reads, const JoinPlan::Link& link, size_t keys,
-                        const std::optional<Expr>& own, const StatementContext& context) const;
+  // `own`: the table's own conditions, if they count.
+  const TableRead& find(const JoinPlan::Link& link, size_t keys, const std::optional<Expr>& own,
+                        const StatementContext& context);
 
   const std::shared_ptr<const JoinPlan> plan_;
-  std::vector<LinkReads> by_link_;
+  std::mutex mutex_;
+  std::map<std::tuple<const JoinPlan::Link*, size_t, bool>, Read> reads_;  // for 1, 2, 4, 8 and 16 keys
 };
 
 }  // namespace vorlane
