@@ -27,17 +27,22 @@ constexpr bool is_no_row(Number row) noexcept {
 
 // False when a row was none.
 template <class T, class Rows>
-bool copy_rows(const void* from, const Rows& rows, void* to) noexcept {
+bool copy_rows(const void* from, Rows rows, void* to) noexcept {
   bool has_all = true;
-  for (size_t i = 0; i < rows.size(); ++i) {
-    has_all &= !is_no_row(rows[i]);
-    static_cast<T*>(to)[i] = is_no_row(rows[i]) ? T() : static_cast<const T*>(from)[rows[i]];
+  T* copy = static_cast<T*>(to);
+  for (const auto row : rows) {
+    if (is_no_row(row)) [[unlikely]] {
+      has_all = false;
+      *copy++ = T();
+    } else {
+      *copy++ = static_cast<const T*>(from)[row];
+    }
   }
   return has_all;
 }
 
 template <class T>
-bool copy_rows(const void* from, const FirstRows& rows, void* to) noexcept {
+bool copy_rows(const void* from, FirstRows rows, void* to) noexcept {
   std::memcpy(to, from, rows.count * sizeof(T));
   return true;
 }

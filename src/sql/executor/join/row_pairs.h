@@ -28,11 +28,9 @@ class RowPairs {
 
   // For each row of a left batch, in their order; `flush` follows the last one.
   bool add(const Batch& left, uint16_t place, std::span<const uint32_t> candidates) {
-    if (step_.drops_partners && !filter_ && !candidates.empty()) return true;  // each is a partner
-    if (candidates.size() > 1) return add_many(left, place, candidates);
-    if (candidates.empty() && !keeps_unmatched_left_rows(step_.type)) return true;
-    waiting_.add(place, candidates.empty() ? kNoRow : candidates.front());
-    return waiting_.size() < kBatchSize || flush(left);
+    if (candidates.empty()) return !keeps_unmatched_left_rows(step_.type) || add(left, place, kNoRow);
+    if (candidates.size() > 1 || step_.drops_partners) return add_many(left, place, candidates);
+    return add(left, place, candidates.front());
   }
   bool flush(const Batch& left);
 
@@ -40,21 +38,33 @@ class RowPairs {
   bool add_unmatched_right_rows();
 
  private:
-  struct Pairs {
-    std::vector<uint32_t> left;   // places in the left batch, ascending
-    std::vector<uint32_t> right;  // kNoRow: NULLs
+  class Pairs {
+   public:
+    size_t size() const noexcept { return size_; }
+    std::span<const uint32_t> left() const { return std::span(left_).first(size_); }
+    std::span<const uint32_t> right() const { return std::span(right_).first(size_); }
 
-    size_t size() const noexcept { return left.size(); }
     void add(uint32_t place, uint32_t row) {
-      left.push_back(place);
-      right.push_back(row);
+      if (size_ == left_.size()) [[unlikely]]
+        make_room(1);
+      left_[size_] = place;
+      right_[size_++] = row;
     }
-    void clear() noexcept {
-      left.clear();
-      right.clear();
-    }
+    void add_all(uint32_t place, std::span<const uint32_t> rows);
+    void clear() noexcept { size_ = 0; }
+
+   private:
+    void make_room(size_t count);
+
+    size_t size_ = 0;
+    std::vector<uint32_t> left_;   // places in the left batch, ascending
+    std::vector<uint32_t> right_;  // kNoRow: NULLs
   };
 
+  bool add(const Batch& left, uint16_t place, uint32_t row) {
+    waiting_.add(place, row);
+    return waiting_.size() < kBatchSize || flush(left);
+  }
   bool add_many(const Batch& left, uint16_t place, std::span<const uint32_t> candidates);
   bool test_and_hand_on(const Batch& left, size_t begin, size_t end);
   void test(const Batch& left, size_t begin, size_t end);
@@ -73,6 +83,7 @@ class RowPairs {
   std::optional<BatchFilter> filter_;  // nothing: all pairs pass
 
   Pairs waiting_;
+  bool has_each_once_ = true;      // none of them has the left row of another one
   bool row_goes_on_ = false;       // the left row of the last waiting pair has more candidates
   bool row_has_partner_ = false;   // the left row that is being tested
   std::vector<bool> has_partner_;  // of the right rows, where the type keeps those without
