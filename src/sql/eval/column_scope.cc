@@ -16,6 +16,8 @@ bool ScopeColumn::has_name() const noexcept {
 
 ColumnScope::ColumnScope(std::span<const ScopeColumn> columns) {
   collations_.reserve(columns.size());
+  full_names_.reserve(columns.size());
+  bare_names_.reserve(columns.size());
   for (uint32_t position = 0; position < columns.size(); ++position) {
     const std::string name = ascii_lower(columns[position].name);
     const size_t dot = columns[position].end_of_source();

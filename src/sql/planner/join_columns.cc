@@ -96,9 +96,8 @@ void choose_columns(JoinDraft& draft) {
       read.insert(read.end(), condition.columns.begin(), condition.columns.end());
   }
   make_ordered_set(read);
-  if (takes_each_row_once(draft))
-    for (uint32_t join = 1; join < draft.count(); ++join)
-      draft.plan.sources[join].only_repeats_rows = only_repeats_rows(draft, join);
+  for (uint32_t join = 1; join < draft.count(); ++join)
+    draft.plan.sources[join].only_repeats_rows = only_repeats_rows(draft, join) && takes_each_row_once(draft);
   for (const uint32_t position : read) {
     JoinPlan::Source& source = draft.plan.sources[draft.source_of[position]];
     source.read_columns.push_back(position - source.first_column);

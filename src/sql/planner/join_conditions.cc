@@ -37,7 +37,8 @@ Lasts lasts_with_values(const Expr& condition, SuppliedRows supplied) {
 // What another statement has otherwise stays where it hinders nothing.
 void fold(JoinDraft& draft, Expr& condition) {
   const Lasts lasts = lasts_with_values(condition, draft.supplied);
-  if (lasts != Lasts::Always && is_safe_condition(condition, draft.known)) return;
+  if (lasts == Lasts::Always) return fold_constants(condition, draft.context);
+  if (is_safe_condition(condition, draft.known)) return;
   const Expr written = condition;
   fold_constants(condition, draft.context);
   if (condition != written) draft.plan.lasts = std::min(draft.plan.lasts, lasts);

@@ -169,7 +169,9 @@ size_t take_failures(JoinDraft& draft, std::vector<Expr>& rest) {
   size_t tried = 0;
   for (uint32_t join = 1; join < draft.count(); ++join) {
     std::vector<JoinCondition>& on = draft.plan.sources[join].on;
-    if (on.empty() || !is_inner(draft.type_of(join)) || !draft.passes_down(draft.count() - 1, join)) continue;
+    if (draft.plan.sources[join].has_safe_conditions() || !is_inner(draft.type_of(join)) ||
+        !draft.passes_down(draft.count() - 1, join))
+      continue;
     const std::vector<const Expr*> conjuncts = split_conjuncts(*draft.select.joins[join - 1].on_clause);
     std::vector<JoinCondition> kept;
     for (size_t i = 0; i < conjuncts.size(); ++i) {

@@ -30,9 +30,9 @@ bool may_be_counted(const TableRead& read) {
 
 uint64_t expect_passing_rows(const QueryContext& queries, const JoinPlan::Source& source, uint64_t all_rows) {
   if (!source.where) return all_rows;
-  if (source.table == nullptr || all_rows <= kLittleWork || !may_be_counted(*source.read))
-    return all_rows / kRowsPerPassingRow;
+  if (source.table == nullptr || all_rows <= kLittleWork) return all_rows / kRowsPerPassingRow;
   if (source.read->bind_key(queries.context)) return 1;
+  if (!may_be_counted(*source.read)) return all_rows / kRowsPerPassingRow;
   const uint64_t rows = estimate_read(queries.txn, *source.read, queries.context, UINT64_MAX);
   return rows < all_rows ? rows : all_rows / kRowsPerPassingRow;
 }
