@@ -23,6 +23,14 @@ uintptr_t lowest_safe_address() noexcept {
   return reinterpret_cast<uintptr_t>(lowest) + kReserve;
 }
 
+thread_local uintptr_t limit = UINTPTR_MAX;  // nobody has asked yet
+
+// Apart from the question whether it may be, which recursions ask all the time.
+[[gnu::noinline]] bool is_below_limit(uintptr_t address) noexcept {
+  if (limit == UINTPTR_MAX) limit = lowest_safe_address();
+  return address < limit;
+}
+
 struct Doomed {
   void* object;
   void (*destroy)(void*) noexcept;
@@ -56,8 +64,8 @@ void destroy_one_by_one(Doomed first) noexcept {
 }  // namespace
 
 bool stack_is_low() noexcept {
-  thread_local const uintptr_t limit = lowest_safe_address();
-  return reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) < limit;
+  const auto address = reinterpret_cast<uintptr_t>(__builtin_frame_address(0));
+  return address < limit && is_below_limit(address);
 }
 
 void destroy_within_stack(void* object, void (*destroy)(void*) noexcept) noexcept {
