@@ -32,7 +32,7 @@ class TableRun {
       : txn_(txn), plan_(plan), block_(block), sink_(sink) {}
 
   void run() const {
-    if (window().limit == 0) return run_rest([](const BatchSink&) {});
+    if (window_.limit == 0) return run_rest([](const BatchSink&) {});
     if (plan_.nearest) return select_nearest();
     if (const auto key = plan_.read.bind_key(context_)) return select_named_row(*key);
     if (plan_.condition == nullptr && counts_all_rows(plan_.select)) return count_all_rows();
@@ -53,13 +53,11 @@ class TableRun {
   }
 
  private:
-  RowWindow window() const { return block_.window(); }
-
   // Of rows that meet the plan's condition.
   void run_rest(const BatchProducer& rows) const { block_.run_after_plain_condition(rows, sink_); }
 
   void select_nearest() const {
-    const ColumnRows rows(width_, find_nearest_rows(txn_, plan_, window().end(), context_));
+    const ColumnRows rows(width_, find_nearest_rows(txn_, plan_, window_.end(), context_));
     block_.run_after_order(batches_of(rows), sink_);
   }
 
@@ -74,7 +72,7 @@ class TableRun {
     txn_.check();
     const auto count = static_cast<int64_t>(txn_.open_tree(table_.name).entries);
     Batch row{1, {{Column::Numbers, ValueTag::Integer, &count}}, {0}};
-    window().pass(row, sink_);
+    RowWindow(window_).pass(row, sink_);
   }
 
   // The rows that have the least and greatest values that the block asks for. Nothing unless trees lead to
@@ -150,11 +148,11 @@ class TableRun {
   void select_rows(uint64_t work_behind = 0) const {
     if (!plan_.is_condition_whole) return select_with_slots(work_behind);
     ChosenRead chosen =
-        choose_read(txn_, plan_.read, context_, plan_.limited_by ? window().end() : UINT64_MAX, work_behind);
+        choose_read(txn_, plan_.read, context_, plan_.limited_by ? window_.end() : UINT64_MAX, work_behind);
     const TableColumn* const top_column = find_heap_column(chosen);
     const auto rank_order = find_rank_order(plan_, chosen.path, context_);
     if (rank_order)
-      chosen.path = list_best_ranked(txn_, plan_.read, chosen.path, *rank_order, window().end(), context_);
+      chosen.path = list_best_ranked(txn_, plan_.read, chosen.path, *rank_order, window_.end(), context_);
     if (top_column != nullptr) return select_best(std::move(chosen), *top_column);
     if (chosen.limit == UINT64_MAX && !rank_order && select_few_long_rows(chosen)) return;
     if (chosen.limit == UINT64_MAX && wants_all_rows() && is_long_way(chosen.path)) {
@@ -221,7 +219,7 @@ class TableRun {
     if (!plan_.select.limit || block.sort_by.empty() || !keeps_rows_apart(plan_.select) ||
         (block.projects_first && !std::ranges::all_of(block.items, is_plain)) ||
         (plan_.limited_by && chosen.reads_first_rows_only) ||
-        window().end() > txn_.open_tree(table_.name).entries / kLongRowsPerLookup)
+        window_.end() > txn_.open_tree(table_.name).entries / kLongRowsPerLookup)
       return std::nullopt;
     ComparedRow row{.sort_by = block.sort_by};
     for (uint32_t column = 0; column < width_; ++column) row.exprs.push_back(InputRefExpr{column});
@@ -251,7 +249,7 @@ class TableRun {
 
     const RowEvaluator evaluate{context_, table_scope(table_)};
     Projection compared(row->exprs, evaluate);
-    RowSorter first(row->exprs.size(), row->sort_by, window().end(), Ties::Stable, context_.cancel);
+    RowSorter first(row->exprs.size(), row->sort_by, window_.end(), Ties::Stable, context_.cancel);
     TableScan scan(txn_, late.first_step(), chosen, context_);
     const BatchSink keep = first.sink();
     block_.filter([&](const BatchSink& next) { scan.hand_forward_to(next); },
@@ -273,9 +271,9 @@ class TableRun {
 
   void select_best(ChosenRead chosen, const TableColumn& column) const {
     const SortBy sort_by{column.position, plan_.block.order.keys.front()};
-    RowSorter best(width_, {&sort_by, 1}, window().end(), Ties::AsHeap, context_.cancel);
+    RowSorter best(width_, {&sort_by, 1}, window_.end(), Ties::AsHeap, context_.cancel);
     // To look a row up takes as long as to keep several whole ones.
-    if (window().end() > txn_.open_tree(table_.name).entries / kRowsPerLookup) {
+    if (window_.end() > txn_.open_tree(table_.name).entries / kRowsPerLookup) {
       TableScan(txn_, plan_.read, std::move(chosen), context_).hand_to(best.sink());
       return block_.run_after_order([&](const BatchSink& sink) { best.hand_to(sink, width_); }, sink_);
     }
@@ -302,7 +300,7 @@ class TableRun {
 
   // Whether the last row can matter as much as the first.
   bool wants_all_rows() const {
-    return window().end() == UINT64_MAX || plan_.block.groups || !plan_.select.order_by.empty();
+    return window_.end() == UINT64_MAX || plan_.block.groups || !plan_.select.order_by.empty();
   }
 
   // Whether the path is so wide a range of an index that it is less work to read the whole table, and even to
@@ -347,6 +345,7 @@ class TableRun {
   OpenBlock& block_;
   const BatchSink& sink_;
   const StatementContext& context_ = block_.context();
+  const RowWindow window_ = block_.window();
   const TableSchema& table_ = plan_.read.table();
   const size_t width_ = table_.columns.size();
 };
