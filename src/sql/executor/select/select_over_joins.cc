@@ -332,9 +332,12 @@ class JoinedSubqueryBlock final : public RowStream {
                       std::shared_ptr<const JoinPlan> plan, bool begins_written)
       : queries_(queries),
         begins_written_(begins_written),
-        written_(queries, written, {}, std::move(plan)),
+        select_(written),
+        plan_(std::move(plan)),
         joined_(joined) {
-    columns = written_.columns;
+    columns = any_child(written.columns, expr_has_subquery)
+                  ? this->written().columns
+                  : SelectBlock(written, plan_->columns, plan_->scope, queries.context).output();
   }
 
   void hand_to(const BatchSink& sink) override {
@@ -346,17 +349,17 @@ class JoinedSubqueryBlock final : public RowStream {
       if (begins_written_ || most_work > kLeastTurn) way = hand_written_to(sink, most_work);
       if (way == Way::Long) way = hand_joined_to(sink, kWorkToAsk * most_work);
     }
-    if (way == Way::Failed) written_.hand_to(sink);
+    if (way == Way::Failed) written().hand_to(sink);
   }
 
   bool narrow(const WantedOutput& wanted) override {
-    if (!written_.narrow(wanted)) return false;
+    if (!written().narrow(wanted)) return false;
     wanted_.emplace(wanted).most_entries.reset();
     return true;
   }
 
-  std::vector<KnownColumn> known_output() const override { return written_.known_output(); }
-  uint64_t count_entries() const override { return written_.count_entries(); }
+  std::vector<KnownColumn> known_output() const override { return written().known_output(); }
+  uint64_t count_entries() const override { return written().count_entries(); }
 
  private:
   static constexpr uint64_t kLeastTurn = unless_eager(2'000, 16);
@@ -366,12 +369,18 @@ class JoinedSubqueryBlock final : public RowStream {
   // Unless it is done, no row has been handed on.
   enum class Way : uint8_t { Done, Long, Failed };
 
+  // Opened when somebody wants it: mostly the other form is all that runs.
+  JoinBlock& written() const {
+    return written_ ? *written_ : written_.emplace(queries_, select_, std::vector<SearchedIn>(), plan_);
+  }
+
   Way hand_written_to(const BatchSink& sink, uint64_t most_work) {
     Turn turn(queries_.txn, most_work);
     ColumnRows rows(columns.size());
     bool has_all = false;
     try {
-      if (!turn.take([&] { has_all = read_up_to(written_, UINT64_MAX, rows); }) || !has_all) return Way::Long;
+      if (!turn.take([&] { has_all = read_up_to(written(), UINT64_MAX, rows); }) || !has_all)
+        return Way::Long;
     } catch (const SqlError&) {
       return Way::Failed;
     }
@@ -393,11 +402,13 @@ class JoinedSubqueryBlock final : public RowStream {
     return has_failed ? Way::Failed : Way::Done;
   }
 
-  bool reopen_sources() override { return written_.reopen(); }
+  bool reopen_sources() override { return !written_ || written_->reopen(); }
 
   const QueryContext& queries_;
   const bool begins_written_;
-  JoinBlock written_;
+  const SelectStmt& select_;
+  const std::shared_ptr<const JoinPlan> plan_;
+  mutable std::optional<JoinBlock> written_;
   const JoinedSubquery& joined_;
   std::optional<WantedOutput> wanted_;
 };
