@@ -128,10 +128,14 @@ uint64_t expect_rows(const JoinSources& sources, uint32_t source) {
 }
 
 bool narrows(const JoinSources& sources, const JoinPlan::Link& link) {
-  if (sources[link.to].has_rows()) return false;
-  if (sources[link.to].has_failed) return true;
+  const JoinSource& to = sources[link.to];
+  if (to.has_rows()) return false;
+  if (to.has_failed) return true;
+  const uint64_t rows = expect_rows(sources, link.from);
+  // However long it takes to fetch one.
+  if (rows <= std::min(to.passing_rows, to.all_rows / kRowsPerLookup)) return true;
   const auto [one, all] = work_for(sources, link.to);
-  if (expect_rows(sources, link.from) <= all / one) return true;
+  if (rows <= all / one) return true;
   // What is still to be made takes long for each of its rows, and hears fewer keys then.
   return sources.is_table(link.to) && sources[link.from].is_kept &&
          sources[link.from].passing_rows <= sources[link.to].all_rows / 2 &&
