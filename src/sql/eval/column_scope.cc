@@ -28,7 +28,8 @@ ColumnScope::ColumnScope(std::span<const ScopeColumn> columns) {
     }
     if (dot != std::string::npos) {
       add_qualifier(std::string_view(name).substr(0, dot));
-      add_qualifier(std::string_view(name).substr(0, name.find('.')));
+      if (const size_t first = name.find('.'); first < dot)
+        add_qualifier(std::string_view(name).substr(0, first));
     }
 
     const Collation collation = columns[position].collation;
