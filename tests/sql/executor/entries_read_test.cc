@@ -594,6 +594,9 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT count(*) FROM notes a WHERE id NOT IN (SELECT n.kind FROM notes n JOIN nodes o ON o.id = "
        "a.id)",
        "1994", 6'100},
+      {"SELECT SUM((SELECT MAX(m.id) FROM notes n, marks m WHERE n.kind = a.kind AND m.node = a.id)) FROM "
+       "notes a",
+       "77406198", 43'000},
       // The notes are hashed once runs read them, though none of the first thousand does.
       {"SELECT count(*) FROM nodes a WHERE (SELECT count(*) FROM notes b WHERE b.id + 0 = a.id AND a.id > "
        "1100) > 0",

@@ -3,13 +3,16 @@
 
 #include "base/ascii.h"
 #include "sql/eval/bind_names.h"
+#include "sql/executor/select/plain_filter.h"
 #include "sql/executor/select/source_name.h"
+#include "sql/executor/select/views_with_joins.h"
 #include "sql/executor/subquery/prepared_select.h"
 #include "sql/executor/subquery/run_subquery.h"
 #include "sql/executor/subquery/subquery_slots.h"
 #include "sql/executor/subquery/tied_sources.h"
 #include "sql/planner/column_condition.h"
 #include "sql/planner/output_columns.h"
+#include "sql/planner/row_order.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/planner/table_select.h"
 #include "sql/tree/expr_traits.h"
@@ -30,23 +33,43 @@ bool is_count(const Expr& expr) {
          (function != nullptr && function->call->name.view() == "COUNT" && !function->call->distinct);
 }
 
-// What a test or a count gives where the subquery has no rows: NOT EXISTS, NOT IN and ALL are true then.
+// Whether it gives the same if each row comes several times.
+bool ignores_copies(const Expr& value) {
+  const auto* function = value.as<FunctionExpr>();
+  return function != nullptr && function->call->args.size() == 1 &&
+         (function->call->name.view() == "MIN" || function->call->name.view() == "MAX");
+}
+
+// What a subquery gives where it has no rows: NOT EXISTS, NOT IN and ALL are true then.
 LiteralExpr answer_to_no_rows(const Expr& expr) {
-  if (expr.as<ScalarSubqueryExpr>()) return {Value::integer(0)};
+  if (const auto* scalar = expr.as<ScalarSubqueryExpr>())
+    return {is_count(scalar->subquery->columns.front().expr) ? Value::integer(0) : Value()};
   const auto* exists = expr.as<ExistsExpr>();
   return {
       Value::boolean(exists != nullptr ? exists->negated : comparison_of(expr).second == Quantifier::All)};
 }
 
-// Whether a subquery with this block is a test or a count of rows that joins make, so that it gives the same
-// if some of its sources are counted by themselves.
+// Whether a subquery with this block gives the same if some of the sources that it joins are counted by
+// themselves: it is a test, a count, or asks for a value of one row.
 bool can_split(const Expr& subquery, const SelectStmt& block) {
   if (block.joins.empty() || block.joins.size() > kMostUntiedJoins || block.columns.size() != 1 ||
       !keeps_first_row(block) || block.limit || any_expr(block, varies_by_call))
     return false;
-  if (subquery.as<ScalarSubqueryExpr>()) return is_count(block.columns.front().expr);
+  const Expr& value = block.columns.front().expr;
+  if (subquery.as<ScalarSubqueryExpr>() && (is_count(value) || ignores_copies(value))) return true;
   return (subquery.as<ExistsExpr>() || !has_wildcard(block)) &&
          !any_child(block.columns, expr_contains_aggregate_or_window);
+}
+
+// Whether the value hangs on the order of rows that may come as an index lies, where joined ones do not.
+bool sees_order_of_index(const QueryContext& queries, const SelectStmt& written) {
+  if (keeps_rows_apart(written)) return false;
+  const std::optional<SelectStmt> joined = join_tables_of_views(queries, written);
+  const SelectStmt& block = joined ? *joined : written;
+  if (!block.joins.empty()) return false;
+  const std::optional<JoinItem> table = find_joined_table(queries, block, block.from);
+  return !table || sees_row_order(block, scope_of_items(std::span(&*table, 1)), table->known_columns(0),
+                                  SuppliedRows::of(queries.context));
 }
 
 }  // namespace
@@ -105,7 +128,8 @@ std::optional<SubquerySlots::OuterParts> SubquerySlots::take_outer_parts(Expr& s
 //
 // It is NULL if it fails. Where that or the rest does, the subquery as it was written tells whether anybody
 // comes to what fails. Among tables, the rest is asked first if the count differs from row to row: an n.id
-// that is no label's decides alone.
+// that is no label's decides alone. A value is that of the rest where the count is 1; where it is more, only
+// a MIN or MAX is.
 std::optional<SubquerySlots::Untied> SubquerySlots::take_untied_sources(Expr& expr, Use use) {
   SelectStmt& block = subquery_of(expr);
   const auto reads_row = [this](const SelectStmt& reader) {
@@ -115,11 +139,17 @@ std::optional<SubquerySlots::Untied> SubquerySlots::take_untied_sources(Expr& ex
                                [&](const JoinClause& join) { return any_expr(join.on_clause, is_outer); });
   };
   if (!can_split(expr, block) || !reads_row(block)) return std::nullopt;
+  const bool is_scalar = expr.as<ScalarSubqueryExpr>() != nullptr;
   Untied untied{.whole = expr,
                 .without_rows = answer_to_no_rows(expr),
-                .is_count = expr.as<ScalarSubqueryExpr>() != nullptr};
+                .is_count = is_scalar && is_count(block.columns.front().expr)};
   auto taken = split_untied(block);
   if (!taken) return std::nullopt;
+  const bool is_value = is_scalar && !untied.is_count, is_of_one_row = is_value && keeps_rows_apart(block);
+  if (is_value && sees_order_of_index(queries_, block)) {
+    expr = std::move(untied.whole);
+    return std::nullopt;
+  }
   limit_rows(untied.whole);
   OuterReferences references = bind_outer_references(queries_, *row_, subquery_of(untied.whole));
   untied.whole = add_slot_for(std::move(untied.whole), std::move(references), use, /*is_guarded=*/true);
@@ -127,13 +157,21 @@ std::optional<SubquerySlots::Untied> SubquerySlots::take_untied_sources(Expr& ex
   untied.whole_slot.index = kFirstInputSlot + static_cast<uint32_t>(first - 1);
 
   // Whether one of several rows fails must not hang on which comes first.
-  const bool counts = untied.is_count || (taken->where_clause && !is_safe_condition(*taken->where_clause));
+  const bool counts =
+      untied.is_count || is_of_one_row || (taken->where_clause && !is_safe_condition(*taken->where_clause));
   if (!counts) taken->columns.front().expr = LiteralExpr{Value::integer(1)};
-  untied.may_wait = !untied.is_count && reads_row(*taken) && reads_only_tables(queries_, block);
+  untied.may_wait = !is_scalar && reads_row(*taken) && reads_only_tables(queries_, block);
   auto others = make_box<SelectStmt>(*std::move(taken));
   untied.count = counts ? Expr(ScalarSubqueryExpr{std::move(others)}) : ExistsExpr{std::move(others)};
   prepare(untied.count, Use::Conditional);
   for (size_t slot = first; slot < slots_.size(); ++slot) slots_[slot].query->instead = LiteralExpr();
+  if (is_of_one_row) {
+    const auto when = [&](int64_t rows) {
+      return CaseBranch{binary(untied.count, BinOp::Eq, LiteralExpr{Value::integer(rows)}),
+                        LiteralExpr{Value::boolean(rows > 0)}};
+    };
+    untied.count = CaseExpr{.branches = {when(1), when(0)}};
+  }
   return untied;
 }
 
