@@ -5,6 +5,7 @@
 #include <iterator>
 
 #include "base/sort.h"
+#include "sql/encoding/key_codec.h"
 #include "sql/eval/bind_names.h"
 #include "sql/planner/indexed_search.h"
 #include "sql/planner/safe_condition.h"
@@ -33,8 +34,24 @@ bool are_about(std::span<const ColumnPosition> columns, std::span<const ColumnCo
   });
 }
 
-bool rules_out_all_rows(std::span<const ColumnCondition> conditions) {
-  return std::ranges::any_of(conditions, &ColumnCondition::is_never_true);
+// Whether a column would have two values.
+bool contradict(const TreeKeys& keys, const ColumnCondition& a, const ColumnCondition& b) {
+  const auto key_of = [&](const ColumnCondition& condition) -> std::optional<std::string> {
+    if (condition.op != BinOp::Eq || condition.values().size() != 1) return std::nullopt;
+    const auto bound = find_key_bound(keys.column(condition.column), BinOp::Eq, condition.values().front());
+    return bound ? std::optional(encode_key_tuple({&bound->value, 1})) : std::nullopt;
+  };
+  if (a.column != b.column) return false;
+  const auto key = key_of(a), other = key_of(b);
+  return key && other && key != other;
+}
+
+bool rule_out_all_rows(const TreeKeys& keys, std::span<const ColumnCondition> conditions) {
+  for (auto one = conditions.begin(); one != conditions.end(); ++one)
+    if (one->is_never_true() || std::any_of(conditions.begin(), one,
+                                            [&](const auto& other) { return contradict(keys, *one, other); }))
+      return true;
+  return false;
 }
 
 // The ranges without overlaps, ascending.
@@ -131,7 +148,7 @@ void AccessPlanner::forget_longer_lists(size_t members) {
 }
 
 AccessPath AccessPlanner::plan() const {
-  if (rules_out_all_rows(conditions_) || let_none_pass(where_.constants, context_))
+  if (rule_out_all_rows(keys_, conditions_) || let_none_pass(where_.constants, context_))
     return {.kind = AccessPath::PkLookup, .ranges = {}, .answered = Answered::all()};
   AccessPath path = choose_by_form();
   for (size_t i = 0; i < where_.conjuncts.size() && leads_to_all_rows(path); ++i)
@@ -269,7 +286,7 @@ AccessPath AccessPlanner::leave_to_cases(AccessPath path) const {
   std::vector<KeyRange> ranges;
   bool are_keys = path.index == nullptr, say_all = conditions_.size() == count_conditions(where_.tests);
   for (const Case& one : cases_) {
-    if (rules_out_all_rows(one.conditions)) continue;
+    if (rule_out_all_rows(keys_, one.conditions)) continue;
     if (!are_about(columns, one.conditions)) return path;
     std::vector<ColumnCondition> conditions = conditions_;
     conditions.insert(conditions.end(), one.conditions.begin(), one.conditions.end());

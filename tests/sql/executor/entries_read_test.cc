@@ -688,6 +688,11 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT w.word FROM (SELECT node, id + 0 AS sum FROM marks) m "
        "JOIN (SELECT id, 'oh, ' || body AS word FROM nodes) w ON w.id = m.sum WHERE m.node = 7",
        "oh, the w135", 60},
+      // No row is in two regions, or has two of these days.
+      {"SELECT count(*) FROM (SELECT * FROM nodes WHERE region = 0) n JOIN notes o ON o.id = n.id "
+       "WHERE n.region = 1",
+       "0", 0},
+      {"SELECT count(*) FROM orders WHERE due = '2024-01-01' AND due = DATE '2024-01-02'", "0", 0},
       // The newest letter of each of a few: no key ties the two tables but what the subquery gives.
       {"SELECT sum(l.id) FROM nodes n, letters l WHERE n.id > 1995 "
        "AND l.id = (SELECT MAX(x.id) FROM letters x WHERE x.node = n.id)",
