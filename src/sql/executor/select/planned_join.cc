@@ -177,6 +177,7 @@ class PlannedJoin::Run {
 
   // Sorts by the numbers of the rows that each row was made of. Where the first of these ascend, all that is
   // made of a row has come when the next one does. So it goes on before the join ends, which LIMIT may do.
+  // But if a page needs all that the last step makes, this is perhaps given up, and then nothing was sorted.
   void restore_order(size_t last, const BatchSink& sink) const {
     ColumnRows rows(steps_[last].width);
     const auto hand_on = [&](size_t count) {
@@ -185,8 +186,9 @@ class PlannedJoin::Run {
         keys.push_back({rows.column(number)});
       return rows.hand_to(sink, sorted_rows(keys, count, UINT64_MAX, join_.queries_.cancel()));
     };
+    const bool needs_all = last + 1 == steps_.size() && plan_.first_rows && !join_.gives_order_;
+    size_t enough = steps_.front().source == 0 && !needs_all ? kBatchSize : SIZE_MAX;
     bool wants_more = true;
-    size_t enough = steps_.front().source == 0 ? kBatchSize : SIZE_MAX;
     make_rows(last, [&](Batch& batch) {
       rows.append(batch);
       if (rows.size() < enough) return true;
