@@ -6,6 +6,7 @@
 #include "base/ascii.h"
 #include "base/ordered_set.h"
 #include "sql/eval/bind_names.h"
+#include "sql/eval/comparison.h"
 #include "sql/planner/block_plan.h"
 #include "sql/planner/column_condition.h"
 #include "sql/planner/fold_constants.h"
@@ -74,15 +75,20 @@ std::vector<uint32_t> find_deciding_columns(const BlockOverSource& block) {
   return columns;
 }
 
-// For each column of the output its value, if the select list says it: 'letter' AS kind. Else null.
-std::vector<const Value*> find_written_values(const BlockOverSource& block) {
-  std::vector<const Value*> values;
-  for (const SelectColumn& item : block.select.columns) {
-    const auto* literal = is_wildcard(item) ? nullptr : item.expr.as<LiteralExpr>();
-    values.insert(values.end(), is_wildcard(item) ? block.columns.size() : 1,
-                  literal != nullptr ? &literal->value : nullptr);
-  }
-  return values;
+// What the select list says for each column of the output. Null: that comes by a star.
+std::vector<const Expr*> find_items(const BlockOverSource& block) {
+  std::vector<const Expr*> items;
+  for (const SelectColumn& item : block.select.columns)
+    items.insert(items.end(), is_wildcard(item) ? block.columns.size() : 1,
+                 is_wildcard(item) ? nullptr : &item.expr);
+  return items;
+}
+
+// Whether a part of it compares texts by more than their bytes.
+bool has_collation(const Expr& expr, const ColumnScope& scope) {
+  return any_expr(expr, [&](const Expr& node) {
+    return effective_collation(node, scope).value_or(Collation::Binary) != Collation::Binary;
+  });
 }
 
 // Finds in the source of a block what conditions on its output are about.
@@ -92,16 +98,20 @@ class OutputReader {
       : block_(block),
         positions_(positions),
         deciding_(find_deciding_columns(block)),
-        written_(find_written_values(block)) {}
+        items_(find_items(block)) {}
 
-  // The expression over the columns of the source, by their names. Nothing when it reads what the block
-  // computes, or tells rows apart that the block takes for equal.
+  // The expression over the columns of the source, by their names. Nothing when it reads what only the block
+  // can compute, or tells rows apart that the block takes for equal.
   std::optional<Expr> over_source(Expr expr) const {
     bool can_read = true;
+    const bool is_bytewise = !has_collation(expr, {});
     replace_columns(expr, [&](const InputRefExpr& column) -> Expr {
-      if (const Value* value = written_[column.index])
-        return BoundColumnExpr{*value, column.collation.value_or(Collation::Binary)};
+      const Expr* const item = items_[column.index];
+      const auto* written = item != nullptr ? item->as<LiteralExpr>() : nullptr;
+      if (written != nullptr)
+        return BoundColumnExpr{written->value, column.collation.value_or(Collation::Binary)};
       const uint32_t position = positions_[column.index];
+      if (position >= block_.columns.size() && is_bytewise && can_compute(*item)) return *item;
       if (!std::ranges::binary_search(deciding_, position)) {
         can_read = false;
         return Expr();
@@ -114,10 +124,20 @@ class OutputReader {
   }
 
  private:
+  // Whether what the select list computes means the same in WHERE. There it fails for no more rows.
+  bool can_compute(const Expr& item) const {
+    const auto is_of_run = [&](const Expr& node) {
+      return is_subquery(node) || node.as<InputRefExpr>() || varies_by_call(node) ||
+             block_.supplied.have(node);
+    };
+    return keeps_rows_apart(block_.select) && !any_expr(item, is_of_run) &&
+           !has_collation(item, block_.scope);
+  }
+
   const BlockOverSource& block_;
   const std::span<const uint32_t> positions_;  // in the source, by column of the output
   const std::vector<uint32_t> deciding_;
-  const std::vector<const Value*> written_;
+  const std::vector<const Expr*> items_;
 };
 
 }  // namespace

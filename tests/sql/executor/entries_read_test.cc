@@ -504,6 +504,15 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT p.id FROM papers p JOIN tags t ON t.tag || '1' COLLATE NOCASE = p.title", "", 10},
       {"SELECT p.id FROM tags t LEFT JOIN papers p ON p.kind = t.id AND LOWER(p.title) = 't' || t.id", "1 2",
        10},
+      // The same where a view computes it.
+      {"SELECT word FROM (SELECT LOWER(title) AS word, kind FROM orders) p WHERE word = 't12' AND kind = 2",
+       "t12", 4},
+      {"SELECT name FROM (SELECT data ->> 'id' AS name, title || kind AS x FROM orders) p ORDER BY name "
+       "LIMIT 2",
+       "p1 p10", 6},
+      {"SELECT p.n FROM tags t JOIN (SELECT o.data ->> 'id' AS name, o.id + n.region AS n "
+       "FROM orders o LEFT JOIN nodes n ON n.id = o.id) p ON p.name = 'p' || t.id",
+       "2 2", 20},
       {"SELECT count(*) FROM papers WHERE data ->> 'n' = '5' AND kind = 3", "22", 25},
       {"SELECT id FROM papers WHERE due IS NOT DISTINCT FROM DATE '2024-01-01' - 50", "50", 3},
       {"SELECT max(data ->> 'id') FROM papers", "p999", 4},
