@@ -14,6 +14,7 @@
 #include "sql/executor/select/from.h"
 #include "sql/executor/select/plain_filter.h"
 #include "sql/executor/select/source_name.h"
+#include "sql/executor/subquery/grouped_runs.h"
 #include "sql/executor/subquery/outer_keys.h"
 #include "sql/executor/subquery/outer_row.h"
 #include "sql/executor/subquery/prepared_select.h"
@@ -226,7 +227,11 @@ uint64_t KeptSource::count_steady_rows() const {
 
 bool KeptSource::is_worth_reading() const noexcept {
   const size_t columns = columns_ ? columns_->size() : table_ != nullptr ? table_->columns.size() : 1;
-  return costs_.outweigh(entries_, columns);
+  if (!costs_.outweigh(entries_, columns)) return false;
+  // To begin a run takes nearly as long over rows that are kept, so they spare little where it reads few.
+  constexpr uint64_t kFewPerRun = unless_eager(16, 0), kPatience = 8;
+  const bool reads_few = costs_.of_one_run() < kRowsPerSearch + kFewPerRun && !GroupedRuns::suits(subquery_);
+  return !reads_few || costs_.total() >= kPatience * entries_;
 }
 
 // Nothing when a view has more rows than the runs have cost: two tables of 30,000 rows can make millions, of
