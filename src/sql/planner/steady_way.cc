@@ -33,19 +33,17 @@ std::optional<SteadyWay::Values> SteadyWay::find_values(const WhereParts& where,
 
 std::unique_ptr<const SteadyWay> SteadyWay::find(const BoundRead& bound, const WhereParts& where,
                                                  const Values& values, const ColumnOrder& first_by) {
-  const AccessPath& first = bound.path;
-  if (first.keeps_key_order || first.ordering_index != nullptr || !leads_to_hits_only(first)) return nullptr;
+  const auto& ordered = bound.ordered_path;
+  const AccessPath& path = ordered ? ordered->path : bound.path;
+  if (path.keeps_key_order || path.ordering_index != nullptr || !leads_to_hits_only(path)) return nullptr;
   auto way = std::make_unique<SteadyWay>();
   BoundRead& read = way->read_;
-  read.path = first;
+  read.path = path;
   read.direction = bound.direction;
   read.comes_in_order = bound.comes_in_order;
   read.ordering_key_columns = bound.ordering_key_columns;
-  if (const auto& ordered = bound.ordered_path) {
-    // By another index there may be more to look up.
-    if (ordered->path.index != first.index || ordered->ties != OrderedPath::InOrder || first_by.nulls_last)
-      return nullptr;
-    read.path = ordered->path;
+  if (ordered) {
+    if (ordered->ties != OrderedPath::InOrder || first_by.nulls_last) return nullptr;
     read.direction = first_by.direction;
     read.comes_in_order = true;
     read.ordering_key_columns = where.keys.table().primary_key.size();
@@ -54,7 +52,7 @@ std::unique_ptr<const SteadyWay> SteadyWay::find(const BoundRead& bound, const W
   const std::vector<KeyRange> ranges = std::exchange(read.path.ranges, {});
   const size_t equal = std::exchange(read.path.equal, {}).size();
   const std::span<const ColumnPosition> columns =
-      first.index != nullptr ? where.keys.of_index(*first.index).entry_columns() : where.keys.primary();
+      path.index != nullptr ? where.keys.of_index(*path.index).entry_columns() : where.keys.primary();
   const auto numbers_of = [&](size_t part, std::vector<size_t>& numbers) {
     for (size_t test = 0; test < where.tests.size() && part < columns.size(); ++test)
       if (where.tests[test].column == columns[part]) numbers.push_back(test);

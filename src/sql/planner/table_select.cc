@@ -9,6 +9,7 @@
 #include "sql/eval/comparison.h"
 #include "sql/planner/output_columns.h"
 #include "sql/planner/row_order.h"
+#include "sql/planner/safe_condition.h"
 #include "sql/planner/table_columns.h"
 #include "sql/schema/table_scope.h"
 #include "sql/tree/expr_traits.h"
@@ -36,6 +37,19 @@ uint32_t find_sorted_key(const OrderByItem& item, const SelectStmt& select, cons
                   supplied);
 }
 
+// Whether rows that are equal in the column give the same rows: SELECT day ... ORDER BY day. Equal texts and
+// REALs may differ.
+bool gives_only(ColumnPosition position, const SelectStmt& select, const TreeKeys& keys,
+                SuppliedRows supplied) {
+  const TableColumn& column = keys.column(position);
+  const auto is_column = [&](const SelectColumn& item) {
+    return !is_wildcard(item) && keys.find(item.expr, supplied) == position;
+  };
+  return column.data_type.tag != ValueTag::Real && column.comparison_collation() == Collation::Binary &&
+         std::ranges::all_of(select.columns, is_column) &&
+         (!select.where_clause || is_safe_condition(*select.where_clause));
+}
+
 std::optional<ColumnOrder> find_limited_order(const TableSchema& table, const SelectStmt& select,
                                               SuppliedRows supplied) {
   if (!select.limit || !keeps_rows_apart(select) ||
@@ -45,7 +59,11 @@ std::optional<ColumnOrder> find_limited_order(const TableSchema& table, const Se
   std::vector<uint32_t> columns;
   for (const OrderByItem& item : select.order_by)
     columns.push_back(find_sorted_key(item, select, keys, supplied));
-  return find_column_order(table, select.order_by, columns);
+  auto order = find_column_order(table, select.order_by, columns);
+  if (order && order->use == ColumnOrder::Whole && order->columns.size() == 1 &&
+      gives_only(order->columns.front(), select, keys, supplied))
+    order->use = ColumnOrder::Loose;
+  return order;
 }
 
 // What the plan wants of its table, and which rows first.

@@ -112,6 +112,11 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
   connection.execute("CREATE INDEX by_day ON items (day)");
   connection.execute("INSERT INTO items " + numbers + "SELECT i / 1001, i, i % 3, i * 7 % 2000 FROM n");
 
+  connection.execute(
+      "CREATE TABLE prices (node INTEGER, since INTEGER, cents INTEGER, PRIMARY KEY (node, since))");
+  connection.execute("CREATE INDEX of_node ON prices (node)");
+  connection.execute("INSERT INTO prices " + numbers + "SELECT i / 10, i, i % 90 FROM n");
+
   const struct {
     const char *sql, *result;
     uint64_t most_entries;
@@ -713,6 +718,9 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT count(*) FROM marks m JOIN notes n ON n.id = m.node WHERE n.id < 2 OR n.id = 2 AND m.id < "
        "20000",
        "30", 100},
+      // An index on its first column says less than the key.
+      {"SELECT cents FROM prices WHERE node = 100 AND since <= 1003 ORDER BY since DESC LIMIT 1", "13", 1},
+      {"SELECT day FROM items WHERE client = 1 ORDER BY day DESC LIMIT 1", "1998", 1},
       // More than half of the mails, but these are long.
       {"SELECT count(*) FROM mails WHERE id < 1900 AND folder > 0", "1266", 1400},
   };

@@ -170,7 +170,9 @@ class TableRun {
 
   // Whether only the first row comes, in an order of which nothing is left to work out.
   bool has_one_row(const ChosenRead& chosen) const {
-    return plan_.limited_by && plan_.limited_by->use == ColumnOrder::Whole && chosen.limit == 1 &&
+    if (!plan_.limited_by || chosen.limit != 1) return false;
+    if (plan_.limited_by->use == ColumnOrder::Loose) return true;
+    return plan_.limited_by->use == ColumnOrder::Whole &&
            (chosen.direction == ScanDirection::Forward ||
             chosen.ordering_key_columns == table_.primary_key.size());
   }
