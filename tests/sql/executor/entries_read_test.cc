@@ -721,6 +721,8 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       // An index on its first column says less than the key.
       {"SELECT cents FROM prices WHERE node = 100 AND since <= 1003 ORDER BY since DESC LIMIT 1", "13", 1},
       {"SELECT day FROM items WHERE client = 1 ORDER BY day DESC LIMIT 1", "1998", 1},
+      // No value comes before a NULL.
+      {"SELECT id FROM marks ORDER BY NULLIF(day % 2, 0) LIMIT 2", "41 42", 1'100},
       // More than half of the mails, but these are long.
       {"SELECT count(*) FROM mails WHERE id < 1900 AND folder > 0", "1266", 1400},
   };

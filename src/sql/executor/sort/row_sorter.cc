@@ -60,7 +60,7 @@ std::vector<SortColumn> sort_columns(const ColumnRows& rows, std::span<const Sor
 BatchSink RowSorter::sink() {
   return [this](Batch& batch) {
     if (limit_ > 0) add(batch);
-    return true;
+    return limit_ == 0 || least_rows_ < limit_;
   };
 }
 
@@ -69,6 +69,7 @@ void RowSorter::add(Batch& batch) {
   if (!worst_.empty()) leave_out_worse(batch);
   if (batch.rows.empty()) return;
   rows_.append(batch);
+  count_least();
   if (rows_.size() / 2 >= std::max(limit_, kManyRows)) keep_best();
 }
 
@@ -79,6 +80,17 @@ void RowSorter::keep_best() {
   worst_row_ = rows_.take({ties_ == Ties::AsHeap ? &best.front() : &best.back(), 1});
   worst_ = sort_columns(worst_row_, sort_by_);
   rows_ = rows_.take(best);
+  counted_ = static_cast<uint32_t>(rows_.size());
+}
+
+void RowSorter::count_least() {
+  if (rows_.size() < limit_) return;
+  const std::vector<SortColumn> keys = sort_columns(rows_, sort_by_);
+  const auto is_least = [&](uint32_t row) {
+    return std::ranges::all_of(
+        keys, [row](const SortColumn& by) { return by.key.nulls_first && by.values.is_null(row); });
+  };
+  while (counted_ < rows_.size()) least_rows_ += is_least(counted_++);
 }
 
 void RowSorter::leave_out_worse(Batch& batch) {

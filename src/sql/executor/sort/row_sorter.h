@@ -28,7 +28,7 @@ class RowSorter {
             const CancelFlag* cancel)
       : sort_by_(sort_by), limit_(limit), ties_(ties), cancel_(cancel), rows_(width) {}
 
-  // Takes all rows.
+  // Takes rows until none that is still to come can be among the first: no value comes before a NULL.
   BatchSink sink();
 
   // Once, with the first `width` columns.
@@ -36,6 +36,7 @@ class RowSorter {
 
  private:
   void add(Batch& batch);
+  void count_least();
   void keep_best();
   void leave_out_worse(Batch& batch);
 
@@ -48,6 +49,8 @@ class RowSorter {
   // has kept 1, 2 and 5, neither a 7 nor another 5 can be among the first three.
   ColumnRows worst_row_;
   std::vector<SortColumn> worst_, offered_;
+  uint32_t counted_ = 0;     // of the rows,
+  uint64_t least_rows_ = 0;  // and those before which none can come
 };
 
 }  // namespace vorlane
