@@ -112,4 +112,18 @@ std::optional<uint32_t> JoinPlan::find_only_source(std::span<const uint32_t> pos
   return only;
 }
 
+Batch JoinPlan::output_of(uint32_t source, const Batch& rows) const {
+  Batch joined{.size = rows.size, .columns = {}, .rows = rows.rows};
+  for (const uint32_t position : output) {
+    const uint32_t column = position - sources[source].first_column;
+    joined.columns.push_back(column < rows.columns.size() ? rows.columns[column] : Column());
+  }
+  return joined;
+}
+
+bool JoinPlan::may_lack(uint32_t source) const {
+  return !passes_right_rows(sources[source].type) ||
+         !std::ranges::all_of(std::span(sources).subspan(source + 1), passes_left_rows, &Source::type);
+}
+
 }  // namespace vorlane

@@ -15,6 +15,7 @@
 #include "sql/planner/table_read.h"
 #include "sql/schema/table_schema.h"
 #include "sql/tree/query.h"
+#include "sql/value/batch.h"
 #include "sql/value/statement_context.h"
 
 namespace vorlane {
@@ -160,6 +161,10 @@ struct JoinPlan {
   bool suits(const StatementContext& context) const;
   // The one source that has all of these columns. Nothing: there are several, or no columns.
   std::optional<uint32_t> find_only_source(std::span<const uint32_t> positions) const;
+  // What these rows of a source are for the rest of the block, without any other.
+  Batch output_of(uint32_t source, const Batch& rows) const;
+  // Whether there may be a joined row without one of the source.
+  bool may_lack(uint32_t source) const;
   // What is wanted of a table under a condition, which outlives that.
   WantedRows wanted_of(uint32_t source, const std::optional<Expr>& condition) const;
 };

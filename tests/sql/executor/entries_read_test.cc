@@ -723,6 +723,9 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT day FROM items WHERE client = 1 ORDER BY day DESC LIMIT 1", "1998", 1},
       // No value comes before a NULL.
       {"SELECT id FROM marks ORDER BY NULLIF(day % 2, 0) LIMIT 2", "41 42", 1'100},
+      // The first marks fill the page with the greatest kind that a note has.
+      {"SELECT m.id FROM marks m JOIN notes n ON n.author + 0 = m.day % 2 ORDER BY n.kind * 2 DESC LIMIT 2",
+       "21 21", 4'100},
       // More than half of the mails, but these are long.
       {"SELECT count(*) FROM mails WHERE id < 1900 AND folder > 0", "1266", 1400},
   };

@@ -9,6 +9,7 @@
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
 #include "sql/value/key_table.h"
+#include "sql/value/sql_error.h"
 
 namespace vorlane {
 namespace {
@@ -94,6 +95,7 @@ void SelectBlock::select_compared(const BatchProducer& produce, const BatchSink&
   RowWindow window = this->window();
   if (plan_.sort_by.empty()) return read_compared(produce, through(window, sink));
   RowSorter sorter(plan_.compared.size(), plan_.sort_by, window.end(), Ties::Stable, evaluate_.cancel());
+  sorter_ = &sorter;
   const BatchSink sort = sorter.sink();
   uint64_t missing = window.end();
   read_compared(produce, [&](Batch& batch) {
@@ -104,6 +106,39 @@ void SelectBlock::select_compared(const BatchProducer& produce, const BatchSink&
     sorter.hand_to(through(window, sink), output().size());
   else
     sorter.hand_to(through(window, through(items_, sink)), plan_.width);
+}
+
+std::vector<uint32_t> SelectBlock::sorted_columns() const {
+  std::vector<uint32_t> columns;
+  if (!select_.limit || plan_.groups || !plan_.windows.empty()) return columns;
+  for (const SortBy& by : plan_.sort_by) {
+    const bool varies = any_expr(plan_.compared[by.column], [&](const Expr& node) {
+      if (const auto* column = node.as<InputRefExpr>()) columns.push_back(column->index);
+      return varies_by_call(node);
+    });
+    if (varies) return {};
+  }
+  return columns;
+}
+
+void SelectBlock::expect_sorted_values(const BatchProducer& rows) {
+  std::vector<Expr> keys;
+  std::vector<SortBy> sort_by;
+  for (const auto& [column, key] : plan_.sort_by) {
+    sort_by.push_back({static_cast<uint32_t>(keys.size()), key});
+    keys.push_back(plan_.compared[column]);
+  }
+  Projection values(keys, evaluate_);
+  RowSorter first(keys.size(), sort_by, 1, Ties::Stable, evaluate_.cancel());
+  const BatchSink sort = first.sink();
+  ColumnRows least(keys.size());
+  try {
+    rows([&](Batch& batch) { return values.pass(batch, sort); });
+  } catch (const SqlError&) {
+    return;  // no joined row may have that
+  }
+  first.hand_to(append_to(least), keys.size());
+  if (!least.empty()) sorter_->expect_least(std::move(least));
 }
 
 void SelectBlock::read_compared(const BatchProducer& produce, const BatchSink& sink) {

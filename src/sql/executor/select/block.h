@@ -13,6 +13,7 @@
 namespace vorlane {
 
 class GroupRows;
+class RowSorter;
 
 // Runs all that follows FROM in one SELECT block: WHERE, groups, windows, DISTINCT, ORDER BY, OFFSET and
 // LIMIT, and the select list. Rows are kept only where the block needs them all at once, and no more are
@@ -44,6 +45,11 @@ class SelectBlock {
   // Whether the rows of a run come in the order of ORDER BY: then no more are asked for than LIMIT wants.
   void expect_order(bool has_order) noexcept { rows_have_order_ = has_order; }
 
+  // The columns that ORDER BY reads, where that may end a run: then `expect_sorted_values` wants rows in one of
+  // which they have the same as in each that is still to come.
+  std::vector<uint32_t> sorted_columns() const;
+  void expect_sorted_values(const BatchProducer& rows);
+
   // These make the result of the rows that `produce` gives, and hand it to the sink as a BatchProducer does:
   // of the rows of the source,
   void run(const BatchProducer& produce, const BatchSink& sink);
@@ -72,6 +78,7 @@ class SelectBlock {
   std::optional<WhereFilter> where_;
   bool rows_meet_where_ = false, rows_have_order_ = false;
   std::unique_ptr<GroupRows> groups_;
+  RowSorter* sorter_ = nullptr;  // of the run
 };
 
 }  // namespace vorlane

@@ -46,6 +46,10 @@ class OpenBlock {
   // Whether the rows of a run come in the order of ORDER BY.
   void expect_order(bool has_order) noexcept { block_.expect_order(has_order); }
 
+  // What the rows of a run may have by which ORDER BY sorts, as for a SelectBlock.
+  std::vector<uint32_t> sorted_columns() const { return block_.sorted_columns(); }
+  void expect_sorted_values(const BatchProducer& rows) { block_.expect_sorted_values(rows); }
+
   // These make the result as those of a SelectBlock do: of the rows of the source,
   void run(const BatchProducer& produce, const BatchSink& sink);
   // of those that meet the plain condition, which without subqueries is all of WHERE,

@@ -342,6 +342,10 @@ RanOver PlannedJoin::run_over_first_rows(uint64_t count, FirstRowsBy way, const 
   return ran_over;
 }
 
+const ColumnRows* PlannedJoin::kept_rows(uint32_t source) const {
+  return running_->source_rows()[source].kept;
+}
+
 uint64_t PlannedJoin::expect_work(KeptSides* sides) {
   reader_ = take_reader(sides);
   return reader_->expect_work();
@@ -362,6 +366,7 @@ void PlannedJoin::run_over(JoinReader& reader, const BatchSink& sink, SourceFilt
   reader.set_filter(filter);  // not before: it might ask for more rows than the first ones need
   if (!reader.keep_sources()) return;
   gives_order_ = reader.gives_order();
+  running_ = &reader;
   Run(*this, reader).hand_to(filter != nullptr ? filter->behind(sink) : sink);
 }
 

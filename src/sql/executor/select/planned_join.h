@@ -64,6 +64,8 @@ class PlannedJoin {
 
   // Whether it hands on the rows in the order of ORDER BY.
   bool gives_order() const noexcept { return gives_order_; }
+  // The rows of a source while it does so. Null: it keeps none.
+  const ColumnRows* kept_rows(uint32_t source) const;
 
   // What it takes to run over all, as far as the trees tell.
   uint64_t expect_work(KeptSides* sides);
@@ -91,6 +93,7 @@ class PlannedJoin {
   std::shared_ptr<const JoinPlan> plan_;
   std::unique_ptr<JoinReader> reader_;  // of the next run; null until somebody asks for that
   bool gives_order_ = false;
+  const JoinReader* running_ = nullptr;
 };
 
 }  // namespace vorlane

@@ -224,11 +224,37 @@ class JoinBlock final : public RowStream {
   // ends the join where they come in order.
   BatchSink trust(const BatchSink& rows) {
     const bool meet_where = join_plan_->has_tried_where && !block_->has_subqueries();
-    return [this, &rows, meet_where](Batch& batch) {
+    return [this, &rows, meet_where, joined = uint64_t{0}, most = kRowsPerQuery](Batch& batch) mutable {
       if (meet_where) block_->trust_rows(!queries_.context.may_have_passed_failure());
       block_->expect_order(join_->gives_order());
+      joined += batch.rows.size();
+      if (joined >= most) most = expect_sorted_values(joined);
       return rows(batch);
     };
+  }
+
+  // Where one source has all that ORDER BY reads, its rows tell what comes first: a page that is full of that
+  // ends the joins. They are asked once as many rows are joined. Gives the number of joined rows at which to
+  // try this again.
+  uint64_t expect_sorted_values(uint64_t joined) {
+    std::vector<uint32_t> columns = block_->sorted_columns();
+    for (uint32_t& column : columns) {
+      if (column >= join_plan_->output.size()) return UINT64_MAX;  // a subquery gives it
+      column = join_plan_->output[column];
+    }
+    const auto number = join_plan_->find_only_source(columns);
+    const ColumnRows* const rows = number ? join_->kept_rows(*number) : nullptr;
+    if (rows == nullptr) return UINT64_MAX;
+    if (joined < rows->size()) return rows->size();
+    block_->expect_sorted_values([&](const BatchSink& sink) {
+      Batch none{.size = 1, .columns = std::vector<Column>(join_plan_->output.size()), .rows = {0}};
+      if (!join_plan_->may_lack(*number) || sink(none))
+        rows->hand_to([&](const Batch& batch) {
+          Batch joined = join_plan_->output_of(*number, batch);
+          return sink(joined);
+        });
+    });
+    return UINT64_MAX;
   }
 
   void make_sets() {

@@ -64,6 +64,13 @@ BatchSink RowSorter::sink() {
   };
 }
 
+void RowSorter::expect_least(ColumnRows keys) {
+  least_keys_ = std::move(keys);
+  for (uint32_t i = 0; i < sort_by_.size(); ++i) least_.push_back({least_keys_.column(i), sort_by_[i].key});
+  least_rows_ = counted_ = 0;
+  count_least();
+}
+
 void RowSorter::add(Batch& batch) {
   constexpr uint64_t kManyRows = unless_eager(256, 4);
   if (!worst_.empty()) leave_out_worse(batch);
@@ -87,6 +94,7 @@ void RowSorter::count_least() {
   if (rows_.size() < limit_) return;
   const std::vector<SortColumn> keys = sort_columns(rows_, sort_by_);
   const auto is_least = [&](uint32_t row) {
+    if (!least_.empty()) return compare_rows(keys, row, least_, 0) == 0;
     return std::ranges::all_of(
         keys, [row](const SortColumn& by) { return by.key.nulls_first && by.values.is_null(row); });
   };

@@ -30,6 +30,8 @@ class RowSorter {
 
   // Takes rows until none that is still to come can be among the first: no value comes before a NULL.
   BatchSink sink();
+  // Nor before these, one for each key.
+  void expect_least(ColumnRows keys);
 
   // Once, with the first `width` columns.
   void hand_to(const BatchSink& sink, size_t width);
@@ -49,8 +51,10 @@ class RowSorter {
   // has kept 1, 2 and 5, neither a 7 nor another 5 can be among the first three.
   ColumnRows worst_row_;
   std::vector<SortColumn> worst_, offered_;
-  uint32_t counted_ = 0;     // of the rows,
-  uint64_t least_rows_ = 0;  // and those before which none can come
+  ColumnRows least_keys_;
+  std::vector<SortColumn> least_;  // empty: there is none but NULL
+  uint32_t counted_ = 0;           // of the rows,
+  uint64_t least_rows_ = 0;        // and those before which none can come
 };
 
 }  // namespace vorlane
