@@ -52,12 +52,16 @@ void find_same_columns(JoinDraft& draft) {
 
 // What must equal a reference is one, too: where p.id = m.project AND m.project = t.project, p.id =
 // t.project. So a row that names no parent can go before it meets others like it, whichever comes first.
+// What a LEFT JOIN says is not true of all rows, and beside one the others keep their places.
 void add_implied_keys(JoinDraft& draft) {
-  if (draft.count() < 3 || !draft.are_safe(1, draft.count()) || !draft.has_only_inner_joins()) return;
+  const uint32_t last = draft.count() - 1;
+  if (last < 2 || !draft.are_safe(1, draft.count()) || !draft.passes_down(last, 0)) return;
+  const bool is_transitive = draft.has_only_inner_joins();
   std::vector<std::pair<uint32_t, uint32_t>> equal;
   for (JoinPlan::Source& source : draft.plan.sources)
     for (JoinCondition& condition : source.on)
-      if ((condition.is_transitive = equates_values(draft, condition))) {
+      if (is_inner(source.type) && equates_values(draft, condition)) {
+        condition.is_transitive = is_transitive;
         equal.emplace_back(condition.columns.front(), condition.columns.back());
         equal.emplace_back(condition.columns.back(), condition.columns.front());
       }
@@ -74,9 +78,9 @@ void add_implied_keys(JoinDraft& draft) {
           std::ranges::count(equal, std::pair(key, sibling)) > 0)
         continue;
       equal.emplace_back(key, sibling);
-      JoinCondition implied{binary(name(key), BinOp::Eq, name(sibling)), {}, {}, true, true};
+      JoinCondition implied{binary(name(key), BinOp::Eq, name(sibling)), {}, {}, true, is_transitive};
       draft.find_sources(implied, draft.scope);
-      move_down(draft, implied, draft.count() - 1);
+      move_down(draft, implied, last);
     }
 }
 

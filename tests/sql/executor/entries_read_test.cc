@@ -726,6 +726,10 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       // The first marks fill the page with the greatest kind that a note has.
       {"SELECT m.id FROM marks m JOIN notes n ON n.author + 0 = m.day % 2 ORDER BY n.kind * 2 DESC LIMIT 2",
        "21 21", 4'100},
+      // Beside a LEFT JOIN, too, the tags lead to both marks.
+      {"SELECT a.id FROM tags t JOIN marks a ON a.node = t.id LEFT JOIN notes o ON o.id = a.day "
+       "JOIN marks b ON b.node = a.node ORDER BY a.id LIMIT 2",
+       "494 494", 600},
       // More than half of the mails, but these are long.
       {"SELECT count(*) FROM mails WHERE id < 1900 AND folder > 0", "1266", 1400},
   };
