@@ -714,6 +714,10 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT sum(l.id) FROM nodes n, letters l WHERE l.node = 1998 "
        "AND l.id = (SELECT MAX(x.id) FROM letters x WHERE x.node = n.id)",
        "5", 20},
+      // Each tag wants one node that has a partner, and not four.
+      {"SELECT (SELECT e.src FROM nodes n JOIN edges e ON e.dst = n.id WHERE n.body LIKE '%77' "
+       "AND n.region <= t.id ORDER BY n.id DESC LIMIT 1) FROM tags t",
+       "494 494", 300},
       // The next page of a list by its note: both sides say something of that alone.
       {"SELECT count(*) FROM marks m JOIN notes n ON n.id = m.node WHERE n.id < 2 OR n.id = 2 AND m.id < "
        "20000",

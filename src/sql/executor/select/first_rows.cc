@@ -51,8 +51,10 @@ bool select_from_first_rows(const OpenBlock& block, const std::optional<LeadingC
   const bool wants_extreme = leading && leading->is_extreme;
   const RowWindow window = block.window();
   const uint64_t wanted = wants_extreme ? 1 : std::clamp<uint64_t>(window.end(), 1, UINT64_MAX / 4);
-  // A subquery runs for each of the rows, but for none twice.
-  uint64_t count = wanted + (block.has_subqueries() ? wanted / 4 : std::min(3 * wanted, kMostSpareRows));
+  // A subquery runs for each of the rows, but for none twice. Who wants one row mostly asks again and again,
+  // and the second one only tells whether that was all.
+  const uint64_t spare = window.end() == 1 ? 1 : std::min(3 * wanted, kMostSpareRows);
+  uint64_t count = wanted + (block.has_subqueries() ? wanted / 4 : spare);
   if (rows.begin) count = std::max<uint64_t>(*rows.begin, 1);
   uint64_t too_few = 0, failing = UINT64_MAX;  // rows: of so many one fails, which need not be wanted
   size_t given = 0;                            // by the last try
