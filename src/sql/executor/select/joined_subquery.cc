@@ -277,10 +277,20 @@ std::optional<JoinedSubquery> join_subquery(const QueryContext& queries, SelectS
       return std::ranges::any_of(test.told,
                                  [&](const Expr& key) { return is_same_equality(part, key, scope); });
     };
-    std::vector<Expr> others;
-    for (size_t part = 0; part < parts.size(); ++part)
-      if (part != test.part && !is_told(*parts[part])) others.push_back(*parts[part]);
-    if (auto joined = joiner.join(test, std::move(others))) return joined;
+    const auto find_others = [&](std::span<const Expr* const> all) {
+      std::vector<Expr> others;
+      for (const Expr* part : all)
+        if (part != parts[test.part] && !is_told(*part)) others.push_back(*part);
+      return others;
+    };
+    auto joined = joiner.join(test, find_others(parts));
+    if (!joined) continue;
+    for (JoinClause& join : joined->block.joins)
+      if (join.on_clause && is_inner(join.join_type)) {
+        const Expr on = *std::exchange(join.on_clause, std::nullopt);
+        add_conditions(find_others(split_conjuncts(on)), join.on_clause);
+      }
+    return joined;
   }
   return std::nullopt;
 }
