@@ -184,6 +184,14 @@ bool keeps_rows_apart(const SelectStmt& select) {
          !any_child(select.columns, expr_contains_aggregate_or_window);
 }
 
+bool sorts_by(const SelectStmt& select, const TableSchema& table, ColumnPosition column,
+              SuppliedRows supplied) {
+  return equals_only_itself({&table, column}, table.columns[column].comparison_collation()) &&
+         std::ranges::any_of(select.order_by, [&](const OrderByItem& item) {
+           return find_sorted_column(item, select, table_scope(table), supplied) == column;
+         });
+}
+
 bool can_run_in_pieces(const SelectStmt& select) {
   return select.order_by.empty() && !select.limit && !select.offset && keeps_rows_apart(select);
 }

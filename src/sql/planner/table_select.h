@@ -27,6 +27,10 @@ std::optional<ColumnOrder> find_leading_order(const TableSchema& table, const Le
 // Whether the rows of the source become rows of the result one by one.
 bool keeps_rows_apart(const SelectStmt& select);
 
+// Whether its ORDER BY decides between all rows of the table that differ in this column.
+bool sorts_by(const SelectStmt& select, const TableSchema& table, ColumnPosition column,
+              SuppliedRows supplied);
+
 // Whether the block over all rows gives what it gives over any pieces of them, one after the other.
 bool can_run_in_pieces(const SelectStmt& select);
 

@@ -662,6 +662,10 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT id FROM (SELECT id, (SELECT COUNT(*) FROM marks WHERE node = n.id) AS c FROM notes n) q "
        "WHERE c > 5 ORDER BY id DESC LIMIT 3",
        "1999 1998 1997", 500},
+      // One row has any order, though an index leads to all that its view has.
+      {"SELECT marks FROM (SELECT id, (SELECT COUNT(*) FROM marks WHERE node = n.id) AS marks FROM nodes n "
+       "WHERE region >= 0) q WHERE id = 77",
+       "20", 30},
       // A page needs the sums of its own rows only, also where the view has a WHERE and joins others.
       {"SELECT l.id FROM linked l JOIN notes n ON n.id = l.id ORDER BY n.id DESC LIMIT 2", "2000 1999", 200},
       {"SELECT m.marks FROM marked m JOIN notes n ON n.id = m.id ORDER BY m.id DESC LIMIT 2", "0 20", 200},

@@ -45,8 +45,8 @@ class SelectBlock {
   // Whether the rows of a run come in the order of ORDER BY: then no more are asked for than LIMIT wants.
   void expect_order(bool has_order) noexcept { rows_have_order_ = has_order; }
 
-  // The columns that ORDER BY reads, where that may end a run: then `expect_sorted_values` wants rows in one of
-  // which they have the same as in each that is still to come.
+  // The columns that ORDER BY reads, where that may end a run: then `expect_sorted_values` wants rows in one
+  // of which they have the same as in each that is still to come.
   std::vector<uint32_t> sorted_columns() const;
   void expect_sorted_values(const BatchProducer& rows);
 

@@ -45,7 +45,12 @@ SelectPlan plan_with_slots(const QueryContext& queries, std::shared_ptr<const Pr
 std::optional<RowOrder> find_lasting_order(const TableSelect& plan, const StatementContext& context) {
   if (plan.row_order != RowOrder::OfPath) return plan.row_order;
   const TableSchema& table = plan.read.table();
-  if (!follows_key_order(plan_table_access(table, plan.condition, context), table)) return std::nullopt;
+  const auto is_sorted = [&](ColumnPosition key) {
+    return sorts_by(plan.select, table, key, SuppliedRows::of(context));
+  };
+  const bool hides_order = keeps_rows_apart(plan.select) && std::ranges::all_of(table.primary_key, is_sorted);
+  if (!hides_order && !follows_key_order(plan_table_access(table, plan.condition, context), table))
+    return std::nullopt;
   return RowOrder::OfKey;
 }
 
@@ -78,10 +83,18 @@ class TableBlock final : public RowStream {
     if (wanted.is_all()) return false;
     const std::optional<RowOrder> order = find_lasting_order(*plan_.table, queries_.context);
     const std::vector<KnownColumn> known = known_columns(table());
-    auto narrower = narrow_block(plan_.table->select, order ? wanted : searches_of(wanted),
-                                 source_columns(table()), table_scope(table()), &known, queries_.context);
+    const auto plan_narrower = [&](const WantedOutput& output) -> std::optional<SelectPlan> {
+      auto narrower = narrow_block(plan_.table->select, output, source_columns(table()), table_scope(table()),
+                                   &known, queries_.context);
+      if (!narrower) return std::nullopt;
+      return plan_for(*std::move(narrower), order.value_or(RowOrder::OfPath));
+    };
+    std::optional<SelectPlan> narrower = plan_narrower(wanted);
+    // A single row has any order.
+    if (!order && narrower && !narrower->table->read.bind_key(queries_.context))
+      narrower = plan_narrower(searches_of(wanted));
     if (!narrower) return false;
-    SelectPlan plan = plan_for(*std::move(narrower), order.value_or(RowOrder::OfPath));
+    SelectPlan plan = *std::move(narrower);
     if (wanted.most_entries && estimate_entries(*plan.table) > *wanted.most_entries) return false;
     // For other values its rows may come as an index lies.
     if (plan_.table->condition != nullptr && any_expr(*plan_.table->condition, is_outer_value))

@@ -156,12 +156,7 @@ bool hides_order(const AccessPath& path, const SelectStmt& subquery, const Expr*
     return true;
   const auto is_sorted = [&](const IndexKey& key) {
     const auto* const column = std::get_if<KeyColumn>(&key);
-    return column != nullptr &&
-           equals_only_itself({&table, column->position},
-                              table.columns[column->position].comparison_collation()) &&
-           std::ranges::any_of(subquery.order_by, [&](const OrderByItem& item) {
-             return find_sorted_column(item, subquery, table_scope(table), {}) == column->position;
-           });
+    return column != nullptr && sorts_by(subquery, table, column->position, supplied);
   };
   return path.kind == AccessPath::IndexScan && path.ordering_index == nullptr && keeps_rows_apart(subquery) &&
          std::all_of(path.index->keys.begin() + path.equal.size(), path.index->keys.end(), is_sorted);
