@@ -67,7 +67,7 @@ PathRows::PathRows(Txn& txn, const TableSchema& table, AccessPath path, ScanDire
       table_(txn.open_tree(table.name)),
       index_(path.index),
       direction_(direction),
-      lies_like_table_(follows_key_order(path, table)),
+      lies_like_table_(path.known_key_columns == 0 && follows_key_order(path, table)),
       answered_(std::move(path.answered)),
       is_covering_(path.is_covering) {
   switch (path.kind) {
