@@ -263,6 +263,24 @@ TEST_F(Join, TestsARowForThoseThatNameIt) {
     }
 }
 
+// Each piece of work meets 100 others at its task. But 3 of 300 people are in a team that is there, and none
+// of these has done any.
+TEST_F(Join, MakesNoPairsOfRowsWithoutPartners) {
+  run("CREATE TABLE team (id INTEGER PRIMARY KEY)");
+  run("CREATE TABLE person (id INTEGER PRIMARY KEY, team INTEGER)");
+  run("CREATE TABLE work (id INTEGER PRIMARY KEY, task INTEGER, person INTEGER)");
+  for (int i = 1; i <= 300; ++i) {
+    run(fmt::format("INSERT INTO team VALUES ({})", i));
+    run(fmt::format("INSERT INTO person VALUES ({0}, {0} + 297)", i));
+    run(fmt::format("INSERT INTO work VALUES ({0}, {0} % 3, 4 + {0} % 297)", i));
+  }
+  const VisitScope scope(*txn_);
+  EXPECT_EQ(result(parse("SELECT COUNT(*) AS n FROM work a JOIN work b ON b.task = a.task JOIN person p "
+                         "ON p.id = b.person JOIN team t ON t.id = p.team")),
+            "n / Integer(0) ");
+  EXPECT_LT(scope.count_pairs(), 1000);
+}
+
 // 6,000 bills of 300 clients are 120,000 pairs. Of a few bills it can be seen that few are the newest ones.
 TEST_F(Join, TestsRowsThatStreamWhereFewPass) {
   run("CREATE TABLE bill (id INTEGER PRIMARY KEY, client INTEGER)");

@@ -45,6 +45,7 @@ bool JoinReader::keep_sources() {
   VORLANE_CHECK(!std::exchange(has_kept_sources_, true), "a join reads its sources once");
   test_kept_sources();
   while (const auto next = sources_.end_join() ? std::nullopt : choose_next()) {
+    if (leave_out_strangers(static_cast<double>(expect_rows(sources_, *next)))) continue;
     try {
       const JoinSource& source = sources_[*next];
       source.is_to_be_made() ? make(*next)
@@ -60,7 +61,54 @@ bool JoinReader::keep_sources() {
   if (plan_.order == JoinPlan::Order::Any && streaming != sources_.end())
     first_ = static_cast<uint32_t>(streaming - sources_.begin());
   test_kept_sources();
+  if (sources_.size() > 2 && !sources_.end_join() && count_kept_rows() > kLittleWork)
+    leave_out_strangers(expect_joined_rows(plan_, first_, source_rows(), queries_.context));
   return !sources_.end_join();
+}
+
+// Where so much work comes next that this takes nothing beside it, the kept sources lose the rows that have
+// no partners there: 8 of 800 people are in a team that is there, and none of these 8 has done any work.
+// False: they have lost none.
+bool JoinReader::leave_out_strangers(double work) {
+  constexpr uint64_t kMuchWork = unless_eager(1000, 0), kRowsPerPartner = unless_eager(16, 0);
+  if (work < static_cast<double>(std::max(kMuchWork, kRowsPerPartner * count_kept_rows()))) return false;
+  // There and back, so that each hears of all others.
+  bool have_lost = false;
+  for (uint32_t source = 0; source < sources_.size(); ++source) have_lost |= keep_partners(source);
+  for (uint32_t source = sources_.size(); source-- > 0;) have_lost |= keep_partners(source);
+  return have_lost;
+}
+
+uint64_t JoinReader::count_kept_rows() const {
+  uint64_t rows = 0;
+  for (const JoinSource& source : sources_)
+    if (source.is_kept) rows += source.passing_rows;
+  return rows;
+}
+
+bool JoinReader::keep_partners(uint32_t number) {
+  if (!sources_[number].is_kept) return false;
+  const JoinPlan::Source& source = plan_.sources[number];
+  std::vector<Expr> conditions;
+  for (const JoinPlan::Link& link : plan_.links) {
+    if (link.to != number || !sources_[link.from].is_kept ||
+        std::ranges::count(source.read_columns, link.column) == 0)
+      continue;
+    const auto keys = sources_.work_out_keys(link, batches_of(rows(link.from)));
+    if (keys && (!sources_.is_table(number) || sources_.have_type_of(link, *keys)))
+      conditions.push_back(has_one_of(InputRefExpr{link.column, source.columns[link.column].collation}, *keys,
+                                      queries_.cancel()));
+  }
+  if (conditions.empty()) return false;
+  const Expr has_partners = conjoin(std::move(conditions));
+  const RowEvaluator evaluate{queries_.context, source.scope};
+  BatchFilter filter(has_partners, evaluate);
+  ColumnRows partners = keep_rows(source, [&](const BatchSink& sink) {
+    rows(number).hand_to([&](Batch& batch) { return filter.pass(batch, sink); });
+  });
+  if (partners.size() == rows(number).size()) return false;
+  sources_.keep_only(number, std::move(partners));
+  return true;
 }
 
 // The source with the fewest expected rows; of equal ones the last.

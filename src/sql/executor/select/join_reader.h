@@ -80,6 +80,9 @@ class JoinReader {
   bool has_filter(uint32_t source) const noexcept;
   double expect_work_behind(uint32_t source) const;
   void test_kept_sources();
+  bool leave_out_strangers(double work);
+  uint64_t count_kept_rows() const;
+  bool keep_partners(uint32_t source);
   void test_kept_rows(uint32_t source);
   bool leave_out_unwanted();
   bool filter_leaves_none() const;
