@@ -124,13 +124,14 @@ class OutputReader {
   }
 
  private:
-  // Whether what the select list computes means the same in WHERE. There it fails for no more rows.
+  // Whether what the select list computes means the same in WHERE. There it fails for no more rows, unless it
+  // stands before a sort: behind that, somebody may want the first ones only.
   bool can_compute(const Expr& item) const {
     const auto is_of_run = [&](const Expr& node) {
       return is_subquery(node) || node.as<InputRefExpr>() || varies_by_call(node) ||
              block_.supplied.have(node);
     };
-    return keeps_rows_apart(block_.select) && !any_expr(item, is_of_run) &&
+    return keeps_rows_apart(block_.select) && block_.select.order_by.empty() && !any_expr(item, is_of_run) &&
            !has_collation(item, block_.scope);
   }
 
