@@ -70,7 +70,7 @@ bool JoinReader::keep_sources() {
 // no partners there: 8 of 800 people are in a team that is there, and none of these 8 has done any work.
 // False: they have lost none.
 bool JoinReader::leave_out_strangers(double work) {
-  constexpr uint64_t kMuchWork = unless_eager(1000, 0), kRowsPerPartner = unless_eager(16, 0);
+  constexpr uint64_t kMuchWork = unless_eager(1000, 0), kRowsPerPartner = unless_eager(64, 0);
   if (work < static_cast<double>(std::max(kMuchWork, kRowsPerPartner * count_kept_rows()))) return false;
   // There and back, so that each hears of all others.
   bool have_lost = false;
