@@ -263,8 +263,8 @@ TEST_F(Join, TestsARowForThoseThatNameIt) {
     }
 }
 
-// Each piece of work meets 100 others at its task. But 3 of 300 people are in a team that is there, and none
-// of these has done any.
+// All have worked on one task, and meet there. But 3 of 300 people are in a team that is there, and none of
+// these has done any work.
 TEST_F(Join, MakesNoPairsOfRowsWithoutPartners) {
   run("CREATE TABLE team (id INTEGER PRIMARY KEY)");
   run("CREATE TABLE person (id INTEGER PRIMARY KEY, team INTEGER)");
@@ -272,7 +272,7 @@ TEST_F(Join, MakesNoPairsOfRowsWithoutPartners) {
   for (int i = 1; i <= 300; ++i) {
     run(fmt::format("INSERT INTO team VALUES ({})", i));
     run(fmt::format("INSERT INTO person VALUES ({0}, {0} + 297)", i));
-    run(fmt::format("INSERT INTO work VALUES ({0}, {0} % 3, 4 + {0} % 297)", i));
+    run(fmt::format("INSERT INTO work VALUES ({0}, 7, 4 + {0} % 297)", i));
   }
   const VisitScope scope(*txn_);
   EXPECT_EQ(result(parse("SELECT COUNT(*) AS n FROM work a JOIN work b ON b.task = a.task JOIN person p "

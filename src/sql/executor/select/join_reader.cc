@@ -100,14 +100,22 @@ bool JoinReader::keep_partners(uint32_t number) {
                                       queries_.cancel()));
   }
   if (conditions.empty()) return false;
-  const Expr has_partners = conjoin(std::move(conditions));
+  const Expr has_partner = conjoin(std::move(conditions));
   const RowEvaluator evaluate{queries_.context, source.scope};
-  BatchFilter filter(has_partners, evaluate);
-  ColumnRows partners = keep_rows(source, [&](const BatchSink& sink) {
-    rows(number).hand_to([&](Batch& batch) { return filter.pass(batch, sink); });
+  BatchFilter filter(has_partner, evaluate);
+  const ColumnRows& all = rows(number);
+  std::vector<uint32_t> partners;
+  uint32_t first = 0;  // of the batch
+  all.hand_to([&](Batch& batch) {
+    filter.pass(batch, [&](const Batch& passing) {
+      for (const uint16_t place : passing.rows) partners.push_back(first + place);
+      return true;
+    });
+    first += batch.size;
+    return true;
   });
-  if (partners.size() == rows(number).size()) return false;
-  sources_.keep_only(number, std::move(partners));
+  if (partners.size() > all.size() / 2) return false;  // to copy these takes longer than to join them all
+  sources_.keep_only(number, all.take(partners));
   return true;
 }
 
