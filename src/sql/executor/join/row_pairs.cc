@@ -30,7 +30,7 @@ void RowPairs::Pairs::make_room(size_t count) {
 void RowPairs::Pairs::add_all(uint32_t place, std::span<const uint32_t> rows) {
   if (size_ + rows.size() > left_.size()) make_room(rows.size());
   std::fill_n(left_.begin() + size_, rows.size(), place);
-  std::ranges::copy(rows, right_.begin() + size_);
+  std::copy_n(rows.data(), rows.size(), right_.data() + size_);  // pointers are copied at a stroke
   size_ += rows.size();
 }
 
