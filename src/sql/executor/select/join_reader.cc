@@ -114,7 +114,7 @@ bool JoinReader::keep_partners(uint32_t number) {
     first += batch.size;
     return true;
   });
-  if (partners.size() > all.size() / 2) return false;  // to copy these takes longer than to join them all
+  if (2 * partners.size() >= all.size()) return false;  // to copy these takes longer than to join them all
   sources_.keep_only(number, all.take(partners));
   return true;
 }
