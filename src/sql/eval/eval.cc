@@ -209,6 +209,7 @@ Value eval_expr(const Expr& expr, const EvalContext& context) {
 }
 
 Value eval_constant(const Expr& expr, const StatementContext& context) {
+  if (const auto* literal = expr.as<LiteralExpr>()) return literal->value;  // as nearly always
   static const ColumnScope kNoColumns;
   return eval_expr(expr, {.statement = context, .scope = kNoColumns});
 }

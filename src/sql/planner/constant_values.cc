@@ -23,8 +23,7 @@ std::vector<Value> copy_values(const Column& column, size_t count, const CancelF
 }
 
 int64_t eval_const_integer(const Expr& expr, const StatementContext& context) {
-  const auto* literal = expr.as<LiteralExpr>();  // as nearly always
-  const Value value = literal != nullptr ? literal->value : eval_constant(expr, context);
+  const Value value = eval_constant(expr, context);
   if (value.tag() != ValueTag::Integer) throw type_mismatch("INTEGER", value);
   return value.as_integer();
 }

@@ -112,11 +112,23 @@ std::optional<uint32_t> JoinPlan::find_only_source(std::span<const uint32_t> pos
   return only;
 }
 
+std::optional<uint32_t> JoinPlan::find_column_in(uint32_t source, uint32_t position) const {
+  const auto is_own = [&](uint32_t column) {
+    return column - sources[source].first_column < sources[source].columns.size();
+  };
+  if (is_own(position)) return position;
+  for (const auto& [one, other] : same_columns) {
+    if (one == position && is_own(other)) return other;
+    if (other == position && is_own(one)) return one;
+  }
+  return std::nullopt;
+}
+
 Batch JoinPlan::output_of(uint32_t source, const Batch& rows) const {
   Batch joined{.size = rows.size, .columns = {}, .rows = rows.rows};
   for (const uint32_t position : output) {
-    const uint32_t column = position - sources[source].first_column;
-    joined.columns.push_back(column < rows.columns.size() ? rows.columns[column] : Column());
+    const auto column = find_column_in(source, position);
+    joined.columns.push_back(column ? rows.columns[*column - sources[source].first_column] : Column());
   }
   return joined;
 }

@@ -161,7 +161,9 @@ struct JoinPlan {
   bool suits(const StatementContext& context) const;
   // The one source that has all of these columns. Nothing: there are several, or no columns.
   std::optional<uint32_t> find_only_source(std::span<const uint32_t> positions) const;
-  // What these rows of a source are for the rest of the block, without any other.
+  // The column of the source that has the value of this one in all joined rows. Nothing: it has none.
+  std::optional<uint32_t> find_column_in(uint32_t source, uint32_t position) const;
+  // What these rows of a source are for the rest of the block, as far as they tell.
   Batch output_of(uint32_t source, const Batch& rows) const;
   // Whether there may be a joined row without one of the source.
   bool may_lack(uint32_t source) const;

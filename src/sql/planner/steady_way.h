@@ -17,11 +17,12 @@ namespace vorlane {
 // So the second run plans it, and later ones only put their values in.
 class SteadyWay {
  public:
+  using Values = std::vector<KeyBound>;
+
   // Whether a WHERE only compares columns, so that there can be one.
   static bool may_serve(const WhereParts& where);
   // Its constants, as keys have them. Nothing where one of them might lead another way: it is not of the type
   // that its column has, or no key tells how rows compare with it.
-  using Values = std::vector<KeyBound>;
   static std::optional<Values> find_values(const WhereParts& where, const StatementContext& context);
 
   // The way of a read that was bound to such values. Null: only estimates tell whether it is the shortest.
@@ -31,11 +32,11 @@ class SteadyWay {
   BoundRead follow(const Values& values) const;
 
  private:
-  BoundRead read_;              // without keys
-  std::vector<size_t> equal_;   // the numbers of the values with which these begin,
-  std::vector<size_t> bounds_;  // and of those between which the next ones lie, which are
-  ValueTag bounded_type_ = ValueTag::Null;
-  KeyRange rest_;  // without bounds: what follows in the only range
+  BoundRead read_;                          // without keys
+  std::vector<size_t> equal_;               // the numbers of the values with which these begin,
+  std::vector<size_t> bounds_;              // and of those between which their next column lies
+  ValueTag bounded_type_ = ValueTag::Null;  // of that column
+  KeyRange rest_;                           // without bounds: what follows in the only range
 };
 
 }  // namespace vorlane

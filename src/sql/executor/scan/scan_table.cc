@@ -34,15 +34,19 @@ void TableScan::hand_to(const BatchSink& sink) {
   if (limit_ == UINT64_MAX) {
     rows_.pause_after(kRowsReadAlone);
     if (!rows_.hand_to(sink)) return;
-    std::vector<KeyRange> rest = path_.rest_of_table();
-    if (!rest.empty() && !path_.reads_table()) {  // to look up most of its rows takes far longer
-      ChosenRead table{.path = {.kind = AccessPath::PkRange, .ranges = std::move(rest)}};
-      return TableScan(txn_, reader_.read(), std::move(table), reader_.context()).hand_to(sink);
+    if (std::vector<KeyRange> rest = path_.rest_of_table(); !rest.empty()) {
+      if (!path_.reads_table()) return read_table(std::move(rest), sink);
+      if (try_parallel_scan(txn_, reader_, rest, pages_beside_leaf(), sink)) return;
     }
-    if (!rest.empty() && try_parallel_scan(txn_, reader_, rest, pages_beside_leaf(), sink)) return;
     rows_.pause_after(UINT64_MAX);
   }
   rows_.hand_to(sink);
+}
+
+// In place of an index, which would have most of its rows looked up.
+void TableScan::read_table(std::vector<KeyRange> ranges, const BatchSink& sink) const {
+  ChosenRead table{.path = {.kind = AccessPath::PkRange, .ranges = std::move(ranges)}};
+  TableScan(txn_, reader_.read(), std::move(table), reader_.context()).hand_to(sink);
 }
 
 size_t TableScan::pages_beside_leaf() noexcept {

@@ -47,6 +47,7 @@ class TableScan {
 
  private:
   bool next_batch();
+  void read_table(std::vector<KeyRange> ranges, const BatchSink& sink) const;
   // Of long rows, as far as the table was read.
   size_t pages_beside_leaf() noexcept;
 

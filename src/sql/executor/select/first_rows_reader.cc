@@ -31,7 +31,8 @@ bool FirstRowsReader::saves_work(uint64_t count) {
     keep_small_sources(count);
     return true;
   }
-  count = first_rows_for(std::max<uint64_t>(count, 4));  // the first one may have no partner
+  constexpr uint64_t kFewest = 4;  // the first one may have no partner
+  count = first_rows_for(std::max(count, kFewest));
   // Before all rows are joined, more of the sources that this reads anyway may tell which are the first.
   if (plan_.first_rows->order)
     return narrow_first_rows(count) || sources_.end_join() || is_less_work(count) ||

@@ -45,7 +45,8 @@ bool JoinReader::keep_sources() {
   VORLANE_CHECK(!std::exchange(has_kept_sources_, true), "a join reads its sources once");
   test_kept_sources();
   while (const auto next = sources_.end_join() ? std::nullopt : choose_next()) {
-    if (leave_out_strangers(static_cast<double>(expect_rows(sources_, *next)))) continue;
+    const bool are_several = std::ranges::count(sources_, true, &JoinSource::is_kept) > 1;
+    if (are_several && leave_out_strangers(static_cast<double>(expect_rows(sources_, *next)))) continue;
     try {
       const JoinSource& source = sources_[*next];
       source.is_to_be_made() ? make(*next)
@@ -88,21 +89,10 @@ uint64_t JoinReader::count_kept_rows() const {
 
 bool JoinReader::keep_partners(uint32_t number) {
   if (!sources_[number].is_kept) return false;
-  const JoinPlan::Source& source = plan_.sources[number];
-  std::vector<Expr> conditions;
-  for (const JoinPlan::Link& link : plan_.links) {
-    if (link.to != number || !sources_[link.from].is_kept ||
-        std::ranges::count(source.read_columns, link.column) == 0)
-      continue;
-    const auto keys = sources_.work_out_keys(link, batches_of(rows(link.from)));
-    if (keys && (!sources_.is_table(number) || sources_.have_type_of(link, *keys)))
-      conditions.push_back(has_one_of(InputRefExpr{link.column, source.columns[link.column].collation}, *keys,
-                                      queries_.cancel()));
-  }
-  if (conditions.empty()) return false;
-  const Expr has_partner = conjoin(std::move(conditions));
-  const RowEvaluator evaluate{queries_.context, source.scope};
-  BatchFilter filter(has_partner, evaluate);
+  const auto has_partners = find_partner_condition(number);
+  if (!has_partners) return false;
+  const RowEvaluator evaluate{queries_.context, plan_.sources[number].scope};
+  BatchFilter filter(*has_partners, evaluate);
   const ColumnRows& all = rows(number);
   std::vector<uint32_t> partners;
   uint32_t first = 0;  // of the batch
@@ -117,6 +107,22 @@ bool JoinReader::keep_partners(uint32_t number) {
   if (2 * partners.size() >= all.size()) return false;  // to copy these takes longer than to join them all
   sources_.keep_only(number, all.take(partners));
   return true;
+}
+
+// What rows of a kept source must have to be of use to the other ones. Nothing: no key tells.
+std::optional<Expr> JoinReader::find_partner_condition(uint32_t number) {
+  const JoinPlan::Source& source = plan_.sources[number];
+  std::vector<Expr> conditions;
+  for (const JoinPlan::Link& link : plan_.links) {
+    if (link.to != number || !sources_[link.from].is_kept ||
+        std::ranges::count(source.read_columns, link.column) == 0)
+      continue;
+    const auto keys = sources_.work_out_keys(link, batches_of(rows(link.from)));
+    if (keys && (!sources_.is_table(number) || sources_.have_type_of(link, *keys)))
+      conditions.push_back(has_one_of(InputRefExpr{link.column, source.columns[link.column].collation}, *keys,
+                                      queries_.cancel()));
+  }
+  return conditions.empty() ? std::nullopt : std::optional(conjoin(std::move(conditions)));
 }
 
 // The source with the fewest expected rows; of equal ones the last.

@@ -83,6 +83,7 @@ class JoinReader {
   bool leave_out_strangers(double work);
   uint64_t count_kept_rows() const;
   bool keep_partners(uint32_t source);
+  std::optional<Expr> find_partner_condition(uint32_t source);
   void test_kept_rows(uint32_t source);
   bool leave_out_unwanted();
   bool filter_leaves_none() const;

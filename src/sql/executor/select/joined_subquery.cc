@@ -1,6 +1,7 @@
 #include "sql/executor/select/joined_subquery.h"
 
 #include <algorithm>
+#include <ranges>
 #include <string>
 #include <utility>
 #include <vector>
@@ -34,26 +35,18 @@ Expr named(std::string_view source, std::string_view column) {
   return QualifiedColumnExpr{ascii_lower(source), ascii_lower(column)};
 }
 
-// An operand that must equal what a subquery gives.
-struct Test {
-  Expr operand, subquery;
-  bool counts_null = false;
-  size_t part = 0;              // of WHERE
-  std::vector<Expr> told = {};  // what the subquery says of the row that the block finds by it
-};
-
-std::optional<Test> find_test(const Expr& condition) {
+std::optional<SubqueryTest> find_test(const Expr& condition) {
   const Expr one = LiteralExpr{Value::integer(1)};
   // The column says how texts compare, else the rows of the subquery would.
   if (const auto member = as_member_test(condition);
       member && !member->negated && is_name(member->operand) && member->subquery.limit == one)
-    return Test{member->operand, ScalarSubqueryExpr{make_box<SelectStmt>(member->subquery)}};
+    return SubqueryTest{member->operand, ScalarSubqueryExpr{make_box<SelectStmt>(member->subquery)}};
   const auto sides = find_equal_sides(condition);
   if (!sides) return std::nullopt;
   const auto& [left, right, counts_null] = *sides;
   const bool is_right = right.as<ScalarSubqueryExpr>();
   if (is_right == (left.as<ScalarSubqueryExpr>() != nullptr)) return std::nullopt;
-  return is_right ? Test{left, right, counts_null} : Test{right, left, counts_null};
+  return is_right ? SubqueryTest{left, right, counts_null} : SubqueryTest{right, left, counts_null};
 }
 
 // The item of FROM that stands in front of a name. Null: there is none.
@@ -120,7 +113,7 @@ class SubqueryJoiner {
       : queries_(queries), block_(block), plan_(plan), scope_(scope) {}
 
   // The conditions are the others of WHERE.
-  std::optional<JoinedSubquery> join(const Test& test, std::vector<Expr> conditions) const {
+  std::optional<JoinedSubquery> join(const SubqueryTest& test, std::vector<Expr> conditions) const {
     const auto found = plan_.find_only_source(columns_of(test.operand)),
                asking = plan_.find_only_source(columns_around(test));
     if (!found || !asking || !may_join(*found, *asking)) return std::nullopt;
@@ -153,7 +146,7 @@ class SubqueryJoiner {
   }
 
   // Those that the subquery reads of the rows around it.
-  std::vector<uint32_t> columns_around(const Test& test) const {
+  std::vector<uint32_t> columns_around(const SubqueryTest& test) const {
     Expr subquery = test.subquery;
     const auto references = bind_outer_references(queries_, OuterRow(scope_, block_), subquery_of(subquery));
     return {references.positions().begin(), references.positions().end()};
@@ -168,7 +161,7 @@ class SubqueryJoiner {
 
   // The key of each row that asks, and what the subquery gives for it. What ties the two together joins the
   // conditions. Nothing: the rows have no key that equals only itself.
-  std::optional<FromItem> make_source(const Test& test, uint32_t asking,
+  std::optional<FromItem> make_source(const SubqueryTest& test, uint32_t asking,
                                       std::vector<Expr>& conditions) const {
     const FromItem& item = from_item(block_, asking);
     SelectStmt rows{.from = item, .where_clause = plan_.sources[asking].where};
@@ -204,7 +197,8 @@ class SubqueryJoiner {
 };
 
 // What a subquery compares its row with, for the row that the block finds by it.
-std::vector<Expr> find_compared_keys(const QueryContext& queries, const SelectStmt& block, const Test& test) {
+std::vector<Expr> find_compared_keys(const QueryContext& queries, const SelectStmt& block,
+                                     const SubqueryTest& test) {
   const SelectStmt& subquery = *test.subquery.as<ScalarSubqueryExpr>()->subquery;
   const FromItem* const item = find_item(block, test.operand);
   const Expr* const value = find_given_value(subquery);
@@ -242,13 +236,12 @@ std::vector<Expr> find_compared_keys(const QueryContext& queries, const SelectSt
 
 }  // namespace
 
-std::optional<JoinedSubquery> join_subquery(const QueryContext& queries, SelectStmt& block, bool may_join,
-                                            std::shared_ptr<const JoinPlan>& plan) {
+std::vector<SubqueryTest> add_compared_keys(const QueryContext& queries, SelectStmt& block) {
   // In a trigger, a source may be called OLD or NEW.
-  if (!block.where_clause || queries.context.trigger_rows != nullptr) return std::nullopt;
-  std::vector<Test> tests;
+  if (!block.where_clause || queries.context.trigger_rows != nullptr) return {};
+  std::vector<SubqueryTest> tests;
   std::vector<Expr> keys;
-  std::vector<const Expr*> parts = split_conjuncts(*block.where_clause);
+  const std::vector<const Expr*> parts = split_conjuncts(*block.where_clause);
   for (size_t part = 0; part < parts.size(); ++part) {
     auto test = find_test(*parts[part]);
     if (!test) continue;
@@ -256,10 +249,17 @@ std::optional<JoinedSubquery> join_subquery(const QueryContext& queries, SelectS
     test->told = find_compared_keys(queries, block, *test);
     for (const Expr& key : test->told)
       if (!has_equality(block, key)) keys.push_back(key);
-    if (!expr_has_subquery(test->operand)) tests.push_back(*std::move(test));
+    tests.push_back(*std::move(test));
   }
-  add_conditions(std::move(keys), block.where_clause);
-  if (!may_join || tests.empty() || (has_wildcard(block) && !keeps_rows_apart(block)) ||
+  add_conditions(std::move(keys), block.where_clause);  // behind the others
+  return tests;
+}
+
+std::optional<JoinedSubquery> join_subquery(const QueryContext& queries, const SelectStmt& block,
+                                            std::span<const SubqueryTest> tests,
+                                            std::shared_ptr<const JoinPlan>& plan) {
+  const auto has_plain_operand = [](const SubqueryTest& test) { return !expr_has_subquery(test.operand); };
+  if (std::ranges::none_of(tests, has_plain_operand) || (has_wildcard(block) && !keeps_rows_apart(block)) ||
       any_expr(*block.where_clause, varies_by_call) || !reads_only_tables(queries, block) ||
       !has_plain_subqueries(queries, block))
     return std::nullopt;
@@ -270,8 +270,8 @@ std::optional<JoinedSubquery> join_subquery(const QueryContext& queries, SelectS
     return std::nullopt;
   const ColumnScope scope = scope_of_items(plan->sources);
   const SubqueryJoiner joiner(queries, block, *plan, scope);
-  parts = split_conjuncts(*block.where_clause);  // with the keys behind the others
-  for (const Test& test : tests) {
+  const std::vector<const Expr*> parts = split_conjuncts(*block.where_clause);
+  for (const SubqueryTest& test : tests | std::views::filter(has_plain_operand)) {
     // What the subquery says of its row needs no look at all rows for which that holds.
     const auto is_told = [&](const Expr& part) {
       return std::ranges::any_of(test.told,

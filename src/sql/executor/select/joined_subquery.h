@@ -1,7 +1,10 @@
 #pragma once
 
+#include <cstddef>
 #include <memory>
 #include <optional>
+#include <span>
+#include <vector>
 
 #include "sql/executor/query_context.h"
 #include "sql/planner/join_plan.h"
@@ -25,12 +28,22 @@ struct JoinedSubquery {
   uint64_t runs;  // about so many, if no LIMIT ends them
 };
 
-// Nothing where that is not certain, or may not be. If it takes a plan of the block to tell, `plan` is that.
-//
-// What a subquery says of its row holds for the row that the block finds by it: here `b.client = c.id`. In
-// any case such equalities are added to WHERE, so that keys lead from one table to the other, also where one
-// is a view.
-std::optional<JoinedSubquery> join_subquery(const QueryContext& queries, SelectStmt& block, bool may_join,
+// A part of WHERE by which the block finds rows: an operand must equal what a subquery gives.
+struct SubqueryTest {
+  Expr operand, subquery;
+  bool counts_null = false;
+  size_t part = 0;              // the number among the conjuncts
+  std::vector<Expr> told = {};  // what the subquery says of such a row
+};
+
+// What a subquery says of its row holds for the row that the block finds by it: here `b.client = c.id`. This
+// adds such equalities to WHERE, so that keys lead from one table to the other, also where one is a view.
+std::vector<SubqueryTest> add_compared_keys(const QueryContext& queries, SelectStmt& block);
+
+// By one of the tests that `add_compared_keys` has found there. Nothing where that is not certain. If it
+// takes a plan of the block to tell, `plan` is that.
+std::optional<JoinedSubquery> join_subquery(const QueryContext& queries, const SelectStmt& block,
+                                            std::span<const SubqueryTest> tests,
                                             std::shared_ptr<const JoinPlan>& plan);
 
 }  // namespace vorlane

@@ -473,9 +473,11 @@ std::vector<SearchedIn> search_members(const QueryContext& queries, SelectStmt& 
 // `written` gets the keys that its subqueries tell.
 StreamPtr open_with_subqueries(const QueryContext& queries, SelectStmt& written,
                                std::vector<SearchedIn> searched) {
+  const std::vector<SubqueryTest> tests = add_compared_keys(queries, written);
   std::shared_ptr<const JoinPlan> plan;
-  const bool may_join = searched.empty() && queries.txn.limits.budget == nullptr;
-  std::optional<JoinedSubquery> joined = join_subquery(queries, written, may_join, plan);
+  std::optional<JoinedSubquery> joined;
+  if (searched.empty() && queries.txn.limits.budget == nullptr)
+    joined = join_subquery(queries, written, tests, plan);
   if (!joined) return std::make_unique<JoinBlock>(queries, written, std::move(searched), std::move(plan));
   // A page may need few of all that belongs together.
   const bool begins_written =

@@ -21,20 +21,6 @@ bool passes_unnoticed(const JoinPlan::Source& source) {
   return passes_left_rows(source.type) && source.kind != JoinItem::Lateral && source.has_safe_conditions();
 }
 
-// The column of the source that has the value of another one.
-std::optional<uint32_t> column_in(const JoinPlan& plan, uint32_t number, uint32_t column) {
-  const JoinPlan::Source& source = plan.sources[number];
-  const auto is_own = [&](uint32_t position) {
-    return position - source.first_column < source.columns.size();
-  };
-  if (is_own(column)) return column;
-  for (const auto& [one, other] : plan.same_columns) {
-    if (one == column && is_own(other)) return other;
-    if (other == column && is_own(one)) return one;
-  }
-  return std::nullopt;
-}
-
 // What a part of WHERE with slots reads of the joined rows.
 std::vector<uint32_t> find_columns(const PreparedSelect& prepared, const JoinPlan& plan,
                                    SuppliedRows supplied, const Expr& part) {
@@ -52,7 +38,7 @@ std::vector<uint32_t> find_columns(const PreparedSelect& prepared, const JoinPla
 std::optional<uint32_t> find_source_with(const JoinPlan& plan, std::span<const uint32_t> columns) {
   for (uint32_t source = 0; source < plan.sources.size() && !columns.empty(); ++source)
     if (std::ranges::all_of(columns,
-                            [&](uint32_t column) { return column_in(plan, source, column).has_value(); }))
+                            [&](uint32_t column) { return plan.find_column_in(source, column).has_value(); }))
       return source;
   return std::nullopt;
 }
@@ -168,12 +154,7 @@ ColumnRows SourceFilter::find_passing(uint32_t source, const ColumnRows& rows, c
 
 // The block knows the columns only by their places behind the joins.
 void SourceFilter::leave_out_rows(uint32_t source, const Expr& condition, Batch& batch) const {
-  const uint32_t first = plan_.sources[source].first_column;
-  Batch joined{.size = batch.size, .columns = {}, .rows = batch.rows};
-  for (const uint32_t column : plan_.output) {
-    const auto own = column_in(plan_, source, column);
-    joined.columns.push_back(own ? batch.columns[*own - first] : Column());
-  }
+  Batch joined = plan_.output_of(source, batch);
   block_.leave_out_early(condition, joined);
   batch.rows = std::move(joined.rows);
 }

@@ -91,12 +91,12 @@ void RowSorter::keep_best() {
 }
 
 void RowSorter::count_least() {
-  if (rows_.size() < limit_) return;
+  const auto begins_with_nulls = [](const SortBy& by) { return by.key.nulls_first; };
+  if (rows_.size() < limit_ || (least_.empty() && !std::ranges::all_of(sort_by_, begins_with_nulls))) return;
   const std::vector<SortColumn> keys = sort_columns(rows_, sort_by_);
   const auto is_least = [&](uint32_t row) {
     if (!least_.empty()) return compare_rows(keys, row, least_, 0) == 0;
-    return std::ranges::all_of(
-        keys, [row](const SortColumn& by) { return by.key.nulls_first && by.values.is_null(row); });
+    return std::ranges::all_of(keys, [row](const SortColumn& by) { return by.values.is_null(row); });
   };
   while (counted_ < rows_.size()) least_rows_ += is_least(counted_++);
 }

@@ -56,8 +56,10 @@ bool can_split(const Expr& subquery, const SelectStmt& block) {
       !keeps_first_row(block) || block.limit || any_expr(block, varies_by_call))
     return false;
   const Expr& value = block.columns.front().expr;
-  if (subquery.as<ScalarSubqueryExpr>() && (is_count(value) || ignores_copies(value))) return true;
-  if (subquery.as<ScalarSubqueryExpr>() && block.distinct) return false;  // several rows may be one
+  if (subquery.as<ScalarSubqueryExpr>()) {
+    if (is_count(value) || ignores_copies(value)) return true;
+    if (block.distinct) return false;  // several rows may be one
+  }
   return (subquery.as<ExistsExpr>() || !has_wildcard(block)) &&
          !any_child(block.columns, expr_contains_aggregate_or_window);
 }
