@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <ranges>
 
 #include "base/huge_pages.h"
 #include "base/sort.h"
@@ -11,23 +12,6 @@ namespace vorlane {
 namespace {
 
 using Conditions = std::span<const ColumnCondition>;
-
-bool is_equality_of(const ColumnCondition& condition, const TableColumn& column) {
-  return condition.column == column.position && condition.op == BinOp::Eq;
-}
-
-// The last value that the column must equal, as keys have it.
-std::optional<Value> find_value(const TableColumn& column, Conditions conditions) {
-  std::optional<Value> found;
-  for (const ColumnCondition& condition : conditions) {
-    if (!is_equality_of(condition, column) || condition.values().size() != 1) continue;
-    if (condition.asks_for_null())
-      found = Value();
-    else if (auto bound = find_key_bound(column, BinOp::Eq, condition.values().front()))
-      found = std::move(bound->value);
-  }
-  return found;
-}
 
 // Numbers are sorted ten times as fast as the keys that are made of them.
 void sort_if_integers(std::vector<Value>& values, const CancelFlag* cancel) {
@@ -46,36 +30,39 @@ void sort_if_integers(std::vector<Value>& values, const CancelFlag* cancel) {
   }
 }
 
-// The shortest list of which all members can be looked up.
+// The shortest list of which all members can be looked up, as keys have them. One value is a list, too. Of
+// several equally short ones the last counts, as EXPLAIN shows it.
 std::optional<std::vector<Value>> find_list(const TableColumn& column, Conditions conditions,
                                             const CancelFlag* cancel) {
-  std::vector<std::span<const Value>> lists;
-  for (const ColumnCondition& condition : conditions)
-    if (is_equality_of(condition, column)) lists.push_back(condition.values());
-  std::ranges::sort(lists, {}, &std::span<const Value>::size);
+  std::vector<const ColumnCondition*> lists;
+  for (const ColumnCondition& condition : conditions | std::views::reverse)
+    if (condition.column == column.position && condition.op == BinOp::Eq) lists.push_back(&condition);
+  std::ranges::sort(lists, {}, [](const ColumnCondition* list) { return list->values().size(); });
   CancelTicker ticker(cancel);
-  for (const std::span<const Value> list : lists) {
+  for (const ColumnCondition* list : lists) {
+    if (list->asks_for_null()) return std::vector<Value>(1);
     std::vector<Value> values;
-    reserve_huge_pages(values, list.size());
-    for (const Value& value : list) {
+    reserve_huge_pages(values, list->values().size());
+    for (const Value& value : list->values()) {
       ticker.tick();
       if (auto bound = find_key_bound(column, BinOp::Eq, value)) values.push_back(std::move(bound->value));
     }
-    if (values.size() == list.size()) return values;
+    if (values.size() == list->values().size()) return values;
   }
   return std::nullopt;
 }
 
 // Adds what the column can be. False when no condition tells, or that makes too many keys.
 bool add_values(const TableColumn& column, Conditions conditions, KeyMatch& match, const CancelFlag* cancel) {
-  if (auto value = find_value(column, conditions)) {
-    (match.lists.empty() ? match.equal : match.lists.emplace_back()).push_back(*std::move(value));
+  auto list = find_list(column, conditions, cancel);
+  if (!list) return false;
+  if (list->size() == 1 && match.lists.empty()) {
+    match.equal.push_back(std::move(list->front()));
     return true;
   }
-  auto list = find_list(column, conditions, cancel);
   size_t keys = 1;
   for (const std::vector<Value>& earlier : match.lists) keys *= earlier.size();
-  if (!list || (keys > 1 && keys * list->size() > kMostCombinedKeys)) return false;
+  if (keys > 1 && list->size() > 1 && keys * list->size() > kMostCombinedKeys) return false;
   sort_if_integers(match.lists.emplace_back(*std::move(list)), cancel);
   return true;
 }
