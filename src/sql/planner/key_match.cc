@@ -37,7 +37,7 @@ std::optional<std::vector<Value>> find_list(const TableColumn& column, Condition
   std::vector<const ColumnCondition*> lists;
   for (const ColumnCondition& condition : conditions | std::views::reverse)
     if (condition.column == column.position && condition.op == BinOp::Eq) lists.push_back(&condition);
-  std::ranges::sort(lists, {}, [](const ColumnCondition* list) { return list->values().size(); });
+  std::ranges::stable_sort(lists, {}, [](const ColumnCondition* list) { return list->values().size(); });
   CancelTicker ticker(cancel);
   for (const ColumnCondition* list : lists) {
     if (list->asks_for_null()) return std::vector<Value>(1);

@@ -294,6 +294,24 @@ TEST_F(Join, TestsRowsThatStreamWhereFewPass) {
   EXPECT_LT(scope.count_pairs(), 20'000);
 }
 
+// Who took which photo on which trip: trips and people have nothing to do with each other before the photos
+// come, and nobody knows how few photos a trip has.
+TEST_F(Join, LetsNoTablesMeetThatNothingTies) {
+  run("CREATE TABLE trip (id INTEGER PRIMARY KEY, starts INTEGER, ends INTEGER)");
+  run("CREATE TABLE person (id INTEGER PRIMARY KEY)");
+  run("CREATE TABLE photo (id INTEGER PRIMARY KEY, taken INTEGER, person INTEGER)");
+  const std::string numbers = "WITH RECURSIVE n(i) AS (SELECT 0 UNION ALL SELECT i + 1 FROM n WHERE i < {}) ";
+  run("INSERT INTO trip " + fmt::format(fmt::runtime(numbers), 999) + "SELECT i, i * 10, i * 10 + 5 FROM n");
+  run("INSERT INTO person " + fmt::format(fmt::runtime(numbers), 199) + "SELECT i FROM n");
+  run("INSERT INTO photo " + fmt::format(fmt::runtime(numbers), 9999) +
+      "SELECT i, i * 7 % 10000, i % 3000 FROM n");
+  const VisitScope scope(*txn_);
+  result(
+      parse("SELECT t.id, p.id, f.id FROM trip t, person p, photo f "
+            "WHERE f.taken BETWEEN t.starts AND t.ends AND f.person = p.id"));
+  EXPECT_LT(scope.count_pairs(), 50'000);
+}
+
 TEST_F(Join, TriesFewPairsOutsideOfARangeOrKey) {
   run("CREATE TABLE trip (id INTEGER PRIMARY KEY, starts INTEGER, ends INTEGER, n INTEGER, kind INTEGER)");
   for (int i = 1; i <= 300; ++i)
