@@ -142,7 +142,8 @@ std::optional<Relation> take_first_rows(const QueryContext& queries, const Selec
   if (!source->narrow(wanted)) return std::nullopt;
   try {
     Relation first = read_all(std::move(source));
-    if (first.rows.size() > count) cut(first.rows, wanted.order_by, count, queries.cancel());
+    if (first.rows.size() > count || !wanted.order_by.empty())
+      cut(first.rows, wanted.order_by, count, queries.cancel());
     return first;
   } catch (const SqlError&) {
     return std::nullopt;  // LIMIT may be reached before that row

@@ -151,7 +151,7 @@ RanOver FirstRowsReader::keep_first_rows(uint64_t count, FirstRowsBy way) {
   RanOver ran_over = is_table ? read_first_rows(first_rows_for(count), way) : make_first_rows(count, way);
   if (ran_over == RanOver::None && (way == FirstRowsBy::AnyWay || (is_table && !first.order)))
     ran_over = sort_out_first_rows(count, way);
-  if (is_table && ran_over != RanOver::None) sort_leading_rows();
+  if (ran_over != RanOver::None) sort_leading_rows();
   return ran_over;
 }
 
@@ -251,7 +251,7 @@ bool FirstRowsReader::gives_order() const {
   const JoinPlan::FirstRows& first = *plan_.first_rows;
   if (!first.decides) return false;
   if (first.order_by.empty()) return true;
-  if (!sources_[first.source].is_kept) return false;
+  if (!sources_[first.source].has_rows()) return false;
   const ColumnRows& rows = sources_[first.source].kept_rows();
   const std::vector<SortBy> sort_by = as_sort_by(first.order_by);
   const std::vector<SortColumn> keys = sort_columns(rows, sort_by);
