@@ -12,11 +12,8 @@
 namespace vorlane {
 namespace {
 
-// Whether WHERE or a join may fail, for a row that the first ones do not lead to. A subquery runs only for
-// rows that are wanted, and so does a LATERAL query.
-bool may_fail_before_block(const JoinDraft& draft) {
-  return draft.plan.rest_may_fail ||
-         !std::ranges::all_of(draft.plan.sources, &JoinPlan::Source::has_safe_conditions);
+bool has_safe_joins(const JoinDraft& draft) {
+  return std::ranges::all_of(draft.plan.sources, &JoinPlan::Source::has_safe_conditions);
 }
 
 // Whether the table or an index lies in this order, at least among rows that are equal in other columns.
@@ -57,8 +54,7 @@ std::optional<ColumnOrder> find_order_in_table(const JoinDraft& draft, uint32_t 
 std::optional<JoinPlan::FirstRows> find_first_of_rows(JoinDraft& draft) {
   if (!draft.select.limit ||
       (!draft.select.order_by.empty() &&
-       (!std::ranges::all_of(draft.plan.sources, &JoinPlan::Source::has_safe_conditions) ||
-        draft.plan.result_may_fail)))
+       (!has_safe_joins(draft) || draft.plan.result_may_fail)))
     return std::nullopt;
   std::vector<OrderByItem> order_by;
   std::vector<uint32_t> columns;
@@ -88,13 +84,14 @@ std::optional<JoinPlan::FirstRows> find_first_of_rows(JoinDraft& draft) {
 }
 
 std::optional<JoinPlan::FirstRows> find_first_of_groups(const JoinDraft& draft) {
-  if (may_fail_before_block(draft)) return std::nullopt;
+  if (!has_safe_joins(draft)) return std::nullopt;
   std::vector<SourceColumn> columns;
   for (const JoinItem& source : draft.plan.sources)
     columns.insert(columns.end(), source.columns.begin(), source.columns.end());
   const BlockOverSource block{draft.select, columns, draft.scope, draft.known, draft.supplied};
   auto leading = find_leading_column(block);
-  if (!leading) return std::nullopt;
+  // Without a LIMIT, whatever row fails is met.
+  if (!leading || (leading->is_extreme && draft.plan.rest_may_fail)) return std::nullopt;
   const uint32_t number = draft.source_of[leading->position];
   const JoinPlan::Source& source = draft.plan.sources[number];
   if (!draft.reaches(number, draft.count() - 1)) return std::nullopt;

@@ -176,7 +176,10 @@ TEST_F(ShorterWays, ThroughTheFirstRowsMakeTheFirstGroups) {
           return fmt::format(fmt::runtime(groups),
                              fmt::format(fmt::runtime(from), table) + " (" + where + ")");
         };
-        expect_same(over("t"), over("(SELECT * FROM t LIMIT 9999)"));
+        const std::string slow = rows_of(over("(SELECT * FROM t LIMIT 9999)"));
+        // A row behind the page may fail unheard.
+        if (slow != "division by zero" || over("t").find("LIMIT") == std::string::npos)
+          EXPECT_EQ(rows_of(over("t")), slow) << over("t");
       }
 }
 
