@@ -70,7 +70,7 @@ SourceFilter::SourceFilter(Txn& txn, const PreparedSelect& prepared, const JoinP
     const auto columns = find_columns(prepared, plan, SuppliedRows::of(block.context()), *part);
     const auto only = plan.find_only_source(columns);
     const auto source = only ? only : find_source_with(plan, columns);
-    if (!source || !passes_right_rows(plan.sources[*source].type)) continue;
+    if (!source) continue;
     Parts& parts = parts_[*source];
     parts.read_references = !only && (parts.count() == 0 || parts.read_references);
     parts.all.as<AllOfExpr>()->conditions.push_back(*part);
@@ -81,11 +81,13 @@ SourceFilter::SourceFilter(Txn& txn, const PreparedSelect& prepared, const JoinP
 std::optional<ColumnRows> SourceFilter::test(uint32_t source, const ColumnRows& rows, double work_behind) {
   const uint64_t least_work = parts_[source].read_references ? kRowsPerQuery : kRowsPerLookup;
   if (work_behind < static_cast<double>(rows.size() * least_work)) return std::nullopt;
+  const bool may_lack = plan_.may_lack(source);
+  if (may_lack && !leaves_out_missing(source)) return std::nullopt;
   ColumnRows passing(0);
   const auto test_all = [&] {
     try {
       passing = find_passing(source, rows, parts_[source].all);
-      sure_parts_ += parts_[source].count();
+      if (!may_lack) sure_parts_ += parts_[source].count();
     } catch (const SqlError&) {
       passing = find_passing(source, rows, parts_[source].attempt);
     }
@@ -150,6 +152,17 @@ ColumnRows SourceFilter::find_passing(uint32_t source, const ColumnRows& rows, c
       return batch.rows.empty() || sink(batch);
     });
   });
+}
+
+// Whether no joined row without one of the source passes. Then an outer join may make some more of these.
+bool SourceFilter::leaves_out_missing(uint32_t source) const {
+  Batch missing{.size = 1, .columns = std::vector<Column>(plan_.output.size()), .rows = {0}};
+  try {
+    block_.leave_out_early(parts_[source].all, missing);
+  } catch (const SqlError&) {
+    return false;
+  }
+  return missing.rows.empty();
 }
 
 // The block knows the columns only by their places behind the joins.

@@ -30,7 +30,8 @@ class SourceFilter {
   bool wants_all_rows() const noexcept { return wants_all_rows_; }
 
   // Those of the rows of a kept source that pass. Nothing where the tests take twice as long as what the
-  // joins have to do for the rows: they may come to few of them.
+  // joins have to do for the rows: they may come to few of them. Nor where an outer join would put NULLs in
+  // the place of the others, which pass.
   std::optional<ColumnRows> test(uint32_t source, const ColumnRows& rows, double work_behind);
   // The same of rows that stream into the joins. Few of them are joined as they are, and few are tested.
   // These tell whether it spares more work than it takes to test the others.
@@ -50,6 +51,7 @@ class SourceFilter {
     size_t count() const { return all.as<AllOfExpr>()->conditions.size(); }
   };
 
+  bool leaves_out_missing(uint32_t source) const;
   ColumnRows find_passing(uint32_t source, const ColumnRows& rows, const Expr& condition) const;
   void leave_out_rows(uint32_t source, const Expr& condition, Batch& batch) const;
 
