@@ -134,6 +134,7 @@ class JoinBlock final : public RowStream {
       bool has_result = false;
       const VisitScope work(queries_.txn);
       const bool is_short = count * work_for_row < work_for_all_ / 4;
+      if (is_short) is_promising = false;  // until it is done: else it is far longer than it seemed
       const RanOver ran_over = join_first(count, is_short ? FirstRowsBy::AnyWay : by, [&](Batch& batch) {
         has_result |= !batch.rows.empty();
         return result(batch);
