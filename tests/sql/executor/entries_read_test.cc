@@ -738,6 +738,10 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT a.id FROM tags t JOIN marks a ON a.node = t.id LEFT JOIN notes o ON o.id = a.day "
        "JOIN marks b ON b.node = a.node ORDER BY a.id LIMIT 2",
        "494 494", 600},
+      // It may fail for a row behind the page.
+      {"SELECT DISTINCT e.src FROM edges e JOIN nodes n ON n.id = e.dst WHERE 9 / n.id < 3 ORDER BY e.src "
+       "LIMIT 2",
+       "1 2", 40},
       // More than half of the mails, but these are long.
       {"SELECT count(*) FROM mails WHERE id < 1900 AND folder > 0", "1266", 1400},
   };

@@ -120,6 +120,8 @@ TEST_F(ShorterWays, ThroughTheFirstRowsOfATableMakeTheFirstRowsOfAJoin) {
     for (const char* where :
          {"TRUE", "x.b = 2", "x.a > 50 AND y.b > 1", "x.n = 'b5'",
           "NOT EXISTS (SELECT 1 FROM t z WHERE z.id = x.u AND z.b > x.b)",
+          "EXISTS (SELECT 1 FROM t z WHERE z.id = y.id AND z.b = 2)",
+          "NOT EXISTS (SELECT 1 FROM t z WHERE z.id = y.id AND z.b = 2)",
           "(SELECT max(z.b) + 0 * length(CAST(random() AS TEXT)) FROM t z WHERE z.id = x.id) = 2"})
       for (const char* first : {"ORDER BY x.a LIMIT 3", "ORDER BY x.a DESC, y.b LIMIT 4 OFFSET 2",
                                 "ORDER BY x.b DESC, x.a LIMIT 3", "ORDER BY x.a NULLS LAST LIMIT 1",
