@@ -14,15 +14,15 @@
 #include "sql/tree/walk.h"
 
 namespace vorlane {
-namespace {
 
-// Turns the names that mean columns into positions, outside of subqueries.
 void find_columns(Expr& expr, const ColumnScope& scope, SuppliedRows supplied) {
   if (const uint32_t position = named_position(expr, scope, supplied); position < scope.size())
     expr = InputRefExpr{position, scope.collation_of(position)};
   else
     for_each_child(expr, [&](Expr& child) { find_columns(child, scope, supplied); });
 }
+
+namespace {
 
 // How long the values of its constants are good. Those of rows around the query are never worked out here.
 Lasts lasts_with_values(const Expr& condition, SuppliedRows supplied) {

@@ -5,9 +5,15 @@
 #include <utility>
 
 #include "sql/eval/stands_still.h"
+#include "sql/planner/join_conditions.h"
 #include "sql/planner/join_constants.h"
 #include "sql/planner/output_columns.h"
+#include "sql/planner/replace_columns.h"
+#include "sql/planner/safe_condition.h"
+#include "sql/planner/table_columns.h"
 #include "sql/planner/table_select.h"
+#include "sql/planner/tree_keys.h"
+#include "sql/tree/walk.h"
 
 namespace vorlane {
 namespace {
@@ -51,16 +57,43 @@ std::optional<ColumnOrder> find_order_in_table(const JoinDraft& draft, uint32_t 
   return order;
 }
 
+// Where ORDER BY begins with what an index computes, as LOWER(c.name).
+std::optional<JoinPlan::FirstRows> find_first_by_computed(const JoinDraft& draft, const OrderByItem& item) {
+  const Expr* const named =
+      item.output_name ? find_by_alias(draft.select.columns, *item.output_name) : &item.expr;
+  const auto with_columns = [&](Expr expr) {
+    find_columns(expr, draft.scope, draft.supplied);
+    return expr;
+  };
+  const auto may_fail = [&](const Expr& expr) { return !find_safe_type(with_columns(expr), draft.known); };
+  if (item.output_ordinal || named == nullptr || any_child(draft.select.order_by, may_fail))
+    return std::nullopt;
+  Expr sorted = with_columns(*named);
+  JoinCondition read{sorted};
+  draft.find_sources(read, draft.scope);
+  if (read.sources.size() != 1) return std::nullopt;
+  const uint32_t number = read.sources.front();
+  const JoinPlan::Source& source = draft.plan.sources[number];
+  if (source.table == nullptr || !draft.reaches(number, draft.count() - 1)) return std::nullopt;
+  const uint32_t key =
+      find_key(with_column_names(counted_from(source.first_column, std::move(sorted)), *source.table),
+               TreeKeys::of(*source.table), draft.supplied);
+  auto order = find_column_order(*source.table, {&item, 1}, {&key, 1});
+  if (!order) return std::nullopt;
+  order->use = ColumnOrder::Beginning;
+  return JoinPlan::FirstRows{.source = number, .order = std::move(order)};
+}
+
 std::optional<JoinPlan::FirstRows> find_first_of_rows(JoinDraft& draft) {
   if (!draft.select.limit ||
-      (!draft.select.order_by.empty() &&
-       (!has_safe_joins(draft) || draft.plan.result_may_fail)))
+      (!draft.select.order_by.empty() && (!has_safe_joins(draft) || draft.plan.result_may_fail)))
     return std::nullopt;
   std::vector<OrderByItem> order_by;
   std::vector<uint32_t> columns;
   for (const OrderByItem& item : draft.select.order_by) {
     const uint32_t column = find_sorted_column(item, draft.select, draft.scope, draft.supplied);
-    if (column >= draft.scope.size()) return std::nullopt;
+    if (column >= draft.scope.size())
+      return columns.empty() ? find_first_by_computed(draft, item) : std::nullopt;
     if (is_same_in_all_rows(draft, column)) continue;
     order_by.push_back(item);
     columns.push_back(column);

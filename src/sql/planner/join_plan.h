@@ -125,7 +125,7 @@ struct JoinPlan {
   // BY, or by columns that have one value, these are the first as they come, and the orders are empty.
   struct FirstRows {
     uint32_t source;
-    std::vector<OrderByItem> order_by = {};           // by its columns
+    std::vector<OrderByItem> order_by = {};           // by its columns, not by what an index computes
     std::optional<ColumnOrder> order = {};            // of a table, where a tree may have it,
     std::unique_ptr<const TableRead> read = nullptr;  // and the way to them
     std::optional<LeadingColumn> leading = {};        // where the block makes groups, in rows of the source
@@ -133,7 +133,9 @@ struct JoinPlan {
     bool has_way = true;
     bool decides = false;  // ORDER BY says nothing of other sources
 
-    bool are_as_they_come() const noexcept { return order_by.empty() && !leading; }
+    bool are_as_they_come() const noexcept {
+      return order_by.empty() && !leading && (!order || order->columns.empty());
+    }
   };
   std::optional<FirstRows> first_rows;
   Lasts lasts = Lasts::Always;  // no longer than the values that a parameter, the clock or OLD has given it

@@ -18,15 +18,6 @@
 namespace vorlane {
 namespace {
 
-// The column of `keys` by which these values sort. None of them when no tree can lie by that.
-uint32_t find_key(const Expr& sorted, const TreeKeys& keys, SuppliedRows supplied) {
-  auto column = keys.find(sorted, supplied);
-  if (column && keys.column(*column).data_type.tag == ValueTag::Text)
-    column = keys.with_collation(
-        *column, effective_collation(sorted, table_scope(keys.table())).value_or(Collation::Binary));
-  return column && keys.has_order(*column) ? *column : ColumnScope::kMissing;
-}
-
 uint32_t find_sorted_key(const OrderByItem& item, const SelectStmt& select, const TreeKeys& keys,
                          SuppliedRows supplied) {
   const ColumnScope& scope = table_scope(keys.table());
@@ -143,6 +134,14 @@ const Expr* find_condition(const SelectStmt& select, const SlotReads* slots) {
 }
 
 }  // namespace
+
+uint32_t find_key(const Expr& sorted, const TreeKeys& keys, SuppliedRows supplied) {
+  auto column = keys.find(sorted, supplied);
+  if (column && keys.column(*column).data_type.tag == ValueTag::Text)
+    column = keys.with_collation(
+        *column, effective_collation(sorted, table_scope(keys.table())).value_or(Collation::Binary));
+  return column && keys.has_order(*column) ? *column : ColumnScope::kMissing;
+}
 
 std::optional<ColumnOrder> find_column_order(const TableSchema& table, std::span<const OrderByItem> order_by,
                                              std::span<const uint32_t> columns) {

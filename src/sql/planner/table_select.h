@@ -10,9 +10,13 @@
 #include "sql/planner/leading_column.h"
 #include "sql/planner/nearest_rows.h"
 #include "sql/planner/table_read.h"
+#include "sql/planner/tree_keys.h"
 #include "sql/tree/query.h"
 
 namespace vorlane {
+
+// The column of `keys` by which these values sort. None of them when no tree can lie by that.
+uint32_t find_key(const Expr& sorted, const TreeKeys& keys, SuppliedRows supplied);
 
 // The order in which the first rows of a table are the first ones for ORDER BY, whose items sort by these
 // columns; any other number stands for something else. Nothing when that comes first.

@@ -742,6 +742,10 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT DISTINCT e.src FROM edges e JOIN nodes n ON n.id = e.dst WHERE 9 / n.id < 3 ORDER BY e.src "
        "LIMIT 2",
        "1 2", 40},
+      // An index has the order of what is computed.
+      {"SELECT o.title FROM marks m JOIN orders o ON o.id = m.node WHERE o.kind = 5 "
+       "ORDER BY LOWER(o.title) LIMIT 2",
+       "T1005 T1005", 30},
       // More than half of the mails, but these are long.
       {"SELECT count(*) FROM mails WHERE id < 1900 AND folder > 0", "1266", 1400},
   };

@@ -23,6 +23,7 @@ class ShorterWays : public testing::Test {
         "n TEXT COLLATE NOCASE, d TEXT)");
     for (const char* columns : {"a", "b, a", "r", "n"})
       connection_.execute(fmt::format("CREATE INDEX by_{} ON t ({})", columns[0], columns));
+    connection_.execute("CREATE INDEX by_lower ON t (LOWER(n))");
     const double reals[] = {0.0, -0.0, NAN, -2.5, 0.0, -1};
     for (int64_t i = 0; i < 1500; ++i)
       connection_.execute(
@@ -126,6 +127,7 @@ TEST_F(ShorterWays, ThroughTheFirstRowsOfATableMakeTheFirstRowsOfAJoin) {
       for (const char* first : {"ORDER BY x.a LIMIT 3", "ORDER BY x.a DESC, y.b LIMIT 4 OFFSET 2",
                                 "ORDER BY x.b DESC, x.a LIMIT 3", "ORDER BY x.a NULLS LAST LIMIT 1",
                                 "ORDER BY 3 DESC NULLS FIRST, x.id DESC LIMIT 2",
+                                "ORDER BY LOWER(x.n) DESC, x.a LIMIT 3", "ORDER BY LOWER(y.n) LIMIT 3",
                                 "ORDER BY x.id DESC LIMIT 5", "ORDER BY y.b DESC, x.b LIMIT 3", "LIMIT 2"}) {
         constexpr auto query = "SELECT x.id, y.id, x.b FROM {} x {} WHERE {} {}";
         expect_same(fmt::format(query, "t", joined, where, first),
