@@ -35,8 +35,9 @@ bool is_same_column(const SourceColumn& a, const SourceColumn& b) {
 // The pipeline of one run: the rows of the first source stream through all steps.
 class PlannedJoin::Run {
  public:
-  Run(const PlannedJoin& join, JoinReader& reader)
-      : join_(join), plan_(*join.plan_), reader_(reader), steps_(arrange()) {}
+  // `filter` may be null.
+  Run(const PlannedJoin& join, JoinReader& reader, SourceFilter* filter)
+      : join_(join), plan_(*join.plan_), reader_(reader), filter_(filter), steps_(arrange()) {}
 
   void hand_to(const BatchSink& sink) {
     run_steps(steps_.size() - 1, [&](Batch& batch) { return sink(output_of(batch)); });
@@ -191,6 +192,7 @@ class PlannedJoin::Run {
     bool wants_more = true;
     make_rows(last, [&](Batch& batch) {
       rows.append(batch);
+      if (needs_all && filter_ != nullptr) filter_->count_joined(batch.rows.size());
       if (rows.size() < enough) return true;
       const Column numbers = rows.column(plan_.width);
       const size_t complete =
@@ -213,6 +215,7 @@ class PlannedJoin::Run {
   const PlannedJoin& join_;
   const JoinPlan& plan_;
   JoinReader& reader_;
+  SourceFilter* const filter_;
   const std::vector<JoinStep> steps_;
   Batch output_;
 };
@@ -367,7 +370,7 @@ void PlannedJoin::run_over(JoinReader& reader, const BatchSink& sink, SourceFilt
   if (!reader.keep_sources()) return;
   gives_order_ = reader.gives_order();
   running_ = &reader;
-  Run(*this, reader).hand_to(filter != nullptr ? filter->behind(sink) : sink);
+  Run(*this, reader, filter).hand_to(filter != nullptr ? filter->behind(sink) : sink);
 }
 
 }  // namespace vorlane

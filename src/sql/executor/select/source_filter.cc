@@ -140,7 +140,7 @@ void SourceFilter::test_between(uint32_t source, const BatchProducer& read, cons
 BatchSink SourceFilter::behind(const BatchSink& next) {
   block_.trust_rows(all_parts_ > 0 && sure_parts_ == all_parts_);
   return [this, &next](Batch& batch) {
-    joined_rows_ += batch.rows.size();
+    count_joined(batch.rows.size());
     return next(batch);
   };
 }

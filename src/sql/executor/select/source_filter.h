@@ -39,6 +39,8 @@ class SourceFilter {
   // A sink for the joined rows, on their way to the next one, which outlives it. The rows of all sources that
   // are kept have been tested.
   BatchSink behind(const BatchSink& next);
+  // Whoever holds them back on that way says so.
+  void count_joined(uint64_t rows) noexcept { joined_rows_ += rows; }
   // Before the first test for a run.
   void begin_run() noexcept { sure_parts_ = 0; }
 
