@@ -131,8 +131,9 @@ void SourceFilter::test_between(uint32_t source, const BatchProducer& read, cons
     const uint64_t enough = joins <= tests ? joined_rows_ + kRowsPerQuery : 0;
     for (size_t count = 1; begin < few && joined_rows_ < enough; count *= 2)
       if (!hand_on(std::min(count, few - begin), false)) return false;
-    const bool have_many_partners = joined_rows_ - earlier >= rows * kRowsPerLookup;
-    if (have_many_partners && !hand_on(few, true)) return false;
+    // One test before the joins spares several behind them.
+    const bool have_several_partners = joined_rows_ - earlier >= 2 * rows;
+    if (have_several_partners && !hand_on(few, true)) return false;
     return hand_on(all.size(), pays);
   });
 }
