@@ -242,7 +242,11 @@ RanOver FirstRowsReader::sort_out_first_rows(uint64_t count, FirstRowsBy way) {
     if (may_be_first(row)) rows.push_back(row);
   // Where most are equal in this order, it leaves out too few.
   const bool saves_much = way == FirstRowsBy::AnyWay && rows.size() <= all.size() / 4;
-  if (rows.size() / 2 > count && !saves_much) return RanOver::None;
+  if (rows.size() / 2 > count && !saves_much) {
+    // Before all are joined, other sources may tell that few of them are wanted.
+    if (sources_.is_table(first.source)) sources_.forget(first.source);
+    return RanOver::None;
+  }
   sources_.keep_only(first.source, all.take(rows));
   return RanOver::FirstRows;
 }

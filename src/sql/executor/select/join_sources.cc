@@ -7,6 +7,7 @@
 #include "sql/eval/membership.h"
 #include "sql/executor/keep_columns.h"
 #include "sql/executor/scan/choose_read.h"
+#include "sql/executor/select/join_estimate.h"
 #include "sql/planner/costs.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/planner/wanted_rows.h"
@@ -47,6 +48,12 @@ void JoinSources::keep_only(uint32_t source, ColumnRows rows) {
   std::erase_if(keys_of_kept_, [&](const auto& entry) { return entry.first->from == source; });
   sources_[source].rows = std::move(rows);
   sources_[source].passing_rows = sources_[source].rows->size();
+}
+
+void JoinSources::forget(uint32_t table) {
+  keep_only(table, ColumnRows(0));
+  sources_[table] = {};
+  estimate_source(*this, table);
 }
 
 std::vector<Expr> JoinSources::find_own_conditions(uint32_t number) const {

@@ -62,6 +62,8 @@ class JoinSources {
   bool end_join() const noexcept;
   // Some of the rows of a kept source take the place of all.
   void keep_only(uint32_t source, ColumnRows rows);
+  // The rows of a table, which may be read again.
+  void forget(uint32_t table);
 
   bool is_table(uint32_t source) const noexcept { return plan_.sources[source].table != nullptr; }
   // What the query says of the rows of this source alone.
