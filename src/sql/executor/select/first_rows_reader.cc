@@ -95,7 +95,7 @@ bool FirstRowsReader::keep_small_sources(uint64_t count) {
     if (*fewest > most_rows) return true;
     const auto source = static_cast<uint32_t>(fewest - rows.begin());
     try {
-      keep_(source);
+      if (!sources_[source].is_kept) keep_(source);
     } catch (const SqlError&) {
       return false;  // the join may end before it comes to that row
     }
