@@ -746,6 +746,10 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT o.title FROM marks m JOIN orders o ON o.id = m.node WHERE o.kind = 5 "
        "ORDER BY LOWER(o.title) LIMIT 2",
        "T1005 T1005", 30},
+      // No key ties the nodes to anything, so all runs share what one has read.
+      {"SELECT sum((SELECT count(*) FROM nodes n JOIN notes o ON o.id = a.id WHERE o.author + n.id > 1998)) "
+       "FROM notes a WHERE id <= 50",
+       "450", 12'000},
       // More than half of the mails, but these are long.
       {"SELECT count(*) FROM mails WHERE id < 1900 AND folder > 0", "1266", 1400},
   };

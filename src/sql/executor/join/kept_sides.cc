@@ -9,9 +9,11 @@
 
 #include "base/hash.h"
 #include "base/ordered_set.h"
+#include "sql/executor/keep_columns.h"
 #include "sql/executor/kept/hashed_rows.h"
 #include "sql/executor/kept_parts.h"
 #include "sql/executor/repeatable.h"
+#include "sql/executor/row_stream.h"
 #include "sql/planner/costs.h"
 #include "sql/tree/expr_traits.h"
 #include "sql/tree/walk.h"
@@ -20,6 +22,11 @@
 namespace vorlane {
 
 namespace {
+
+// Whether its rows are the same in each run.
+bool is_steady(const JoinPlan::Source& source) {
+  return !any_child(source.where, expr_has_parameter) && !any_expr(source.where, varies_by_call);
+}
 
 size_t count_columns(const JoinPlan& plan, const KeptSides::Search& search) {
   return plan.sources[search.link.to].read_columns.size();
@@ -79,6 +86,29 @@ void KeptSides::hand_to(const Search& search, const BatchSink& sink) {
   }
 }
 
+// A run that ends before the table does keeps nothing, and may be followed by one that reads all.
+void KeptSides::hand_whole_to(uint32_t number, const BatchProducer& read, const BatchSink& sink) {
+  if (whole_.empty()) whole_.resize(plan_->sources.size());
+  Whole& whole = whole_[number];
+  if (whole.rows) {
+    queries_.txn.limits.add_pairs(whole.rows->size());  // these take their time, too
+    whole.rows->hand_to(sink);
+    return;
+  }
+  const JoinPlan::Source& source = plan_->sources[number];
+  if (!std::exchange(whole.was_read, true) || whole.is_refused || !is_steady(source)) return read(sink);
+  bool wants_more = true;
+  ColumnRows rows = keep_columns(
+      [&](const BatchSink& keep) {
+        read([&](Batch& batch) {
+          if (!whole.is_refused) whole.is_refused = !keep(batch);
+          return wants_more = sink(batch);
+        });
+      },
+      source.columns.size(), source.read_columns, most_kept_bytes());
+  if (wants_more && !whole.is_refused) whole.rows = std::move(rows);
+}
+
 void KeptSides::find_side(const Search& search, State& state) const {
   if (state.costs.outweigh(search.most_work, count_columns(*plan_, search))) {
     state.side = read(search, queries_.cancel());
@@ -91,7 +121,7 @@ void KeptSides::find_side(const Search& search, State& state) const {
 // Null where the rows are others in each run, or one fails that a search may never come to.
 std::shared_ptr<KeptSides::Side> KeptSides::read(const Search& search, const CancelFlag* cancel) const {
   const JoinPlan::Source& source = plan_->sources[search.link.to];
-  if (any_child(source.where, expr_has_parameter) || any_expr(source.where, varies_by_call)) return nullptr;
+  if (!is_steady(source)) return nullptr;
   try {
     return std::make_shared<Side>(search.read_all(), search.link,
                                   source.columns[search.link.column].collation, cancel);

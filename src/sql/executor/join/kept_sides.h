@@ -3,7 +3,9 @@
 #include <deque>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <span>
+#include <vector>
 
 #include "sql/executor/join/keyed_reads.h"
 #include "sql/executor/kept/run_costs.h"
@@ -22,6 +24,8 @@ namespace vorlane {
 // l.oid each run would read all 50,000 lines. So the second one keeps them, hashed by `oid`, for itself and
 // the others. With an index it takes some 400 customers until that pays: to find the lines of three orders
 // costs as much as reading 120 lines.
+//
+// Where no key leads to few rows of a table, each run reads it whole. So the second one keeps what it reads.
 //
 // The database does not change meanwhile.
 class KeptSides {
@@ -47,6 +51,8 @@ class KeptSides {
 
   // Hands on the rows that have one of the keys, in their order.
   void hand_to(const Search& search, const BatchSink& sink);
+  // Hands on all rows of a source that is a table, which `read` gives.
+  void hand_whole_to(uint32_t source, const BatchProducer& read, const BatchSink& sink);
 
  private:
   struct Side;
@@ -57,6 +63,12 @@ class KeptSides {
     RunCosts costs;  // of the searches so far
     bool is_refused = false;
     std::shared_ptr<Side> side = nullptr;
+  };
+
+  struct Whole {
+    bool was_read = false;
+    bool is_refused = false;  // it takes too much memory
+    std::optional<ColumnRows> rows = std::nullopt;
   };
 
   void find_side(const Search& search, State& state) const;
@@ -70,6 +82,7 @@ class KeptSides {
   const std::shared_ptr<KeyedReads> reads_;
   KeptParts* const parts_;
   std::deque<State> states_;  // by link; empty before the first search
+  std::vector<Whole> whole_;  // by source; empty before the first one is read
 };
 
 }  // namespace vorlane

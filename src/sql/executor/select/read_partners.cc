@@ -91,7 +91,8 @@ void read_partners(const JoinSources& sources, uint32_t number, KeptSides* sides
       conditions.push_back(has_one_of(link->side, keys, sources.queries().cancel()));
     scan(sources, number, std::move(conditions), found);
   };
-  if (wanted.size() != 1 || !others.empty() || sides == nullptr) return find(sink);
+  if (wanted.size() > 1 || !others.empty() || sides == nullptr) return find(sink);
+  if (wanted.empty()) return sides->hand_whole_to(number, find, sink);
 
   const auto& [link, keys] = wanted.front();
   const auto read_all = [&] {
