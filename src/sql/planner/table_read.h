@@ -56,6 +56,7 @@ class TableRead {
 
   const TableSchema& table() const noexcept { return table_; }
 
+  RowOrder order() const noexcept { return order_; }
   const ColumnOrder& first_by() const noexcept { return first_by_; }
 
   // Of the rows that satisfy the WHERE.

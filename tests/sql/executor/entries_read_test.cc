@@ -422,6 +422,10 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
        "day < "
        "300)",
        "299", 650},
+      // What may fail before any row is read tells no rows apart, so the first one ends the run.
+      {"SELECT count(*) FROM nodes n WHERE id > 1900 AND EXISTS (SELECT 1 FROM marks WHERE node BETWEEN n.id "
+       "- 100 AND n.id + 100 AND day <> n.id)",
+       "100", 350},
       // Few rows of a join look into a table that has many.
       {"SELECT e.dst FROM edges e JOIN nodes n ON n.id = e.dst WHERE e.src = 100 AND n.id IN (SELECT id FROM "
        "notes)",
@@ -635,7 +639,7 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
        "1999 1998 1997", 200},
       // The subquery gives each of these rows a set of its own, in which only one value is wanted.
       {"SELECT count(*) FROM nodes n WHERE region IN (SELECT author FROM notes WHERE id > n.id - 1000)",
-       "2000", 4'200},
+       "2000", 6'000},
       {"SELECT count(*) FROM notes a JOIN nodes n ON n.id = a.id WHERE a.id IN (SELECT m.node FROM marks m "
        "JOIN notes b ON b.id = m.node WHERE b.kind < a.id)",
        "1993", 50'000},

@@ -1,9 +1,11 @@
 #include "sql/executor/subquery/subquery_plan.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "base/eager.h"
 #include "sql/eval/shortcuts.h"
+#include "sql/eval/stands_still.h"
 #include "sql/executor/query.h"
 #include "sql/executor/scan/scan_table.h"
 #include "sql/executor/select/execute_select.h"
@@ -15,9 +17,11 @@
 #include "sql/executor/subquery/kept_source.h"
 #include "sql/executor/subquery/prepared_select.h"
 #include "sql/executor/subquery/run_subquery.h"
+#include "sql/planner/column_condition.h"
 #include "sql/planner/costs.h"
 #include "sql/planner/join_plan.h"
 #include "sql/planner/safe_condition.h"
+#include "sql/tree/walk.h"
 #include "sql/value/sql_error.h"
 
 namespace vorlane {
@@ -42,19 +46,34 @@ uint64_t count_made_sources(const QueryContext& queries, const SelectStmt& block
   return count;
 }
 
+// Whether a condition fails for no row, or else is true for none: where an operand that reads no row fails,
+// no row passes a comparison with it.
+bool fails_for_all_rows_alike(const Expr& condition, SuppliedRows supplied) {
+  const auto* const comparison = condition.as<BinaryExpr>();
+  const auto* const between = condition.as<BetweenExpr>();
+  const bool compares = comparison != nullptr ? is_comparison(comparison->op) : between && !between->negated;
+  const auto may_fail_for_some = [&](const Expr& operand) {
+    return !stands_still(operand, supplied) && !find_safe_type(operand, {});
+  };
+  return is_safe_condition(condition) || (compares && !any_child(condition, may_fail_for_some));
+}
+
 // Whether nobody can tell which row of a block that is asked for one is the first: none before it may fail.
-bool hides_order(const SelectStmt& block) {
-  return !block.where_clause || is_safe_condition(*block.where_clause);
+bool hides_order(const SelectStmt& block, SuppliedRows supplied) {
+  return !block.where_clause ||
+         std::ranges::all_of(split_conjuncts(*block.where_clause),
+                             [&](const Expr* part) { return fails_for_all_rows_alike(*part, supplied); });
 }
 
 // The read that finds a row just when the block has one. Null: there is none.
 std::unique_ptr<TableRead> plan_search(const QueryContext& queries, const SelectStmt& block) {
   const TablePtr table = only_filters(block) ? find_only_table(queries, block) : nullptr;
   if (table == nullptr) return nullptr;
+  const SuppliedRows supplied = SuppliedRows::of(queries.context);
   WantedRows wanted{.where = block.where_clause ? &*block.where_clause : nullptr,
                     .columns = std::vector<ColumnPosition>(),
-                    .order = hides_order(block) ? RowOrder::Any : RowOrder::OfPath};
-  return std::make_unique<TableRead>(*table, std::move(wanted), SuppliedRows::of(queries.context));
+                    .order = hides_order(block, supplied) ? RowOrder::Any : RowOrder::OfPath};
+  return std::make_unique<TableRead>(*table, std::move(wanted), supplied);
 }
 
 // Whether no block of a view may look like one of the statement, and read something else.
@@ -203,8 +222,8 @@ bool SubqueryPlan::finds_row(const TableRead& search) {
   const auto key = search.bind_key(context_);
   if (!key) {
     ChosenRead chosen = choose_read(queries_.txn, search, context_, UINT64_MAX);
-    if (chosen.path.keeps_key_order && hides_order(*block_))
-      chosen.path.keeps_key_order = false;  // to sort takes longer than one row
+    // To sort takes longer than one row.
+    if (search.order() == RowOrder::Any) chosen.path.keeps_key_order = false;
     return TableScan(queries_.txn, search, std::move(chosen), context_).next();
   }
   bool is_found = false;
