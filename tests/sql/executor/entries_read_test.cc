@@ -677,6 +677,10 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
        200},
       {"SELECT marks FROM marked WHERE marks > region ORDER BY id DESC LIMIT 2", "20 20", 200},
       {"SELECT marks FROM marked WHERE marks > region AND id < 1000 ORDER BY id DESC LIMIT 2", "20 20", 400},
+      // The first eighty have too many. To count those of all takes longer.
+      {"SELECT id FROM (SELECT id, (SELECT COUNT(*) FROM marks WHERE node = n.id) * 4 AS c FROM notes n) q "
+       "WHERE c < id ORDER BY id LIMIT 6",
+       "81 82 83 84 85 86", 3000},
       // The view is made when all is there that leads to it, if only by way of the edges.
       {"SELECT m.marks FROM edges e JOIN marked m ON m.id = e.dst JOIN nodes n ON n.id = e.src "
        "WHERE n.body = 'the w77'",

@@ -11,6 +11,7 @@
 #include "sql/executor/kept_parts.h"
 #include "sql/executor/scan/choose_read.h"
 #include "sql/executor/select/first_rows.h"
+#include "sql/executor/select/made_source.h"
 #include "sql/executor/select/open_block.h"
 #include "sql/executor/select/row_window.h"
 #include "sql/executor/select/select_from_table.h"
@@ -263,8 +264,8 @@ class StreamBlock final : public RowStream {
       run_over(first_rows, result);
       return ran_over;
     };
-    // Hardly any of them may pass, and each may ask a subquery.
-    Turn turn(queries_.txn, kMostTries * source_->count_entries());
+    // Hardly any of them may pass.
+    Turn turn(queries_.txn, most_work_for_first());
     const BatchSink hand_on = hand_on_from(turn, sink);
     bool is_done = false;
     return turn.take([&] { is_done = select_from_first_rows(*block_, leading, run_over_first, hand_on); }) &&
@@ -287,7 +288,14 @@ class StreamBlock final : public RowStream {
     return std::ranges::count_if(parts, is_plain) == std::ssize(wanted.conditions);
   }
 
-  static constexpr uint64_t kMostTries = unless_eager(2, 1 << 20);
+  // Less than all rows take: where the source works out a column by a subquery, that is a look-up at least.
+  uint64_t most_work_for_first() const {
+    const auto asks_nothing = [](const SelectStmt& block) {
+      return !any_child(block.columns, expr_has_subquery);
+    };
+    const bool asks = !comes_from_tables(queries_, select_.from, asks_nothing);
+    return unless_eager(asks ? kRowsPerLookup : 2, 1 << 20) * source_->count_entries();
+  }
 
   const QueryContext& queries_;
   const SelectStmt& select_;
