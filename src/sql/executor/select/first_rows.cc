@@ -86,8 +86,10 @@ bool select_from_first_rows(const OpenBlock& block, const std::optional<LeadingC
     if (result.size() > std::exchange(given, result.size())) {
       const uint64_t found = window.offset + result.size();
       const double enough = static_cast<double>(wanted + std::min(found, wanted / 4 + 1)) / found;
-      // A turn after another one begins with less, and first comes to where that ended.
-      growth = rows.begin && too_few == 0 ? std::min(growth, enough) : enough;
+      // A turn after another one begins with less, and first comes to where that ended. And where each row
+      // asks a subquery, a guess that is too high costs more than another try.
+      const bool goes_on_slowly = (rows.begin && too_few == 0) || block.has_subqueries();
+      growth = goes_on_slowly ? std::min(enough, kGrowthWithoutResult) : enough;
     }
     too_few = count;
     // Over so many a subquery has failed, which finds its rows in another way by now.
