@@ -390,7 +390,7 @@ class JoinedSubqueryBlock final : public RowStream {
 
  private:
   static constexpr uint64_t kLeastTurn = unless_eager(2'000, 16);
-  static constexpr uint64_t kLeastForFewPairs = 10 * kLeastTurn;  // half a millisecond
+  static constexpr uint64_t kLeastForFewPairs = 16 * kLeastTurn;  // a millisecond
   static constexpr uint64_t kWorkToAsk = kRowsPerSearch;
 
   // Unless it is done, no row has been handed on.
