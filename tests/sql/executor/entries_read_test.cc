@@ -758,6 +758,10 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT sum((SELECT count(*) FROM nodes n JOIN notes o ON o.id = a.id WHERE o.author + n.id > 1998)) "
        "FROM notes a WHERE id <= 50",
        "450", 12'000},
+      // Each of a few marks looks for a later one, and no index leads there.
+      {"SELECT count(*) FROM marks a WHERE a.day = 7 AND EXISTS (SELECT 1 FROM marks b WHERE b.day = a.day "
+       "AND (b.node > a.node OR b.node = a.node AND b.id > a.id) AND b.id % 20 = 0)",
+       "34", 125'000},
       // More than half of the mails, but these are long.
       {"SELECT count(*) FROM mails WHERE id < 1900 AND folder > 0", "1266", 1400},
   };

@@ -53,7 +53,9 @@ class KeptAnswers {
   bool are_made() const noexcept { return keys_ && (other_side_ == nullptr || other_side_->are_made()); }
   // Whether they were tried in vain, so that the runs need another way until the next try.
   bool are_far() const noexcept { return are_far_; }
-  bool are_sorted() const noexcept { return !answer_.order_by.empty(); }
+  // Whether it takes much longer to make them than to keep the rows of the runs: these are sorted, or grouped
+  // for each side of an OR.
+  bool are_dear() const noexcept { return !answer_.order_by.empty() || other_side_ != nullptr; }
 
   // The numbers of the rows that a run for the present parameters would give. Good until the next call.
   // Nothing: that is not sure, so the run has to tell.

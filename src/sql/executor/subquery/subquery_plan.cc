@@ -130,15 +130,15 @@ void SubqueryPlan::set_values(std::span<const Value> values) {
     queries_.parts = &parts_;
   }
   if (!answers_) answers_ = KeptAnswers::plan(queries_, *block_, node_);
-  // To sort all joined rows may take long, so the runs are first spared their search, where that can be. But
-  // each may still plan the views that it joins, and cost more than those before.
-  const bool are_sorted = *answers_ != nullptr && (*answers_)->are_sorted();
-  if (are_sorted && cost_of_kept_runs_ <= costs_->total() && find_kept_rows()) return;
+  // Where the answers are dear, the runs are first spared their search, if that can be. But each may still
+  // plan the views that it joins, and cost more than those before.
+  const bool are_dear = *answers_ != nullptr && (*answers_)->are_dear();
+  if (are_dear && cost_of_kept_runs_ <= costs_->total() && find_kept_rows()) return;
   // Where one answer is not sure, others may not be either, and each of these runs might read a whole table.
   const uint64_t cost = costs_->total() + cost_of_kept_runs_;
   if (*answers_ != nullptr && ((*answers_)->are_made() || !(*answers_)->prepare(cost))) *answers_ = nullptr;
   reads_kept_rows_ = false;
-  if (*answers_ == nullptr || (!knows_answer_to(values) && (are_sorted || (*answers_)->are_far())))
+  if (*answers_ == nullptr || (!knows_answer_to(values) && (are_dear || (*answers_)->are_far())))
     find_kept_rows();
 }
 
@@ -165,7 +165,7 @@ bool SubqueryPlan::find_kept_rows() {
   }
   reads_kept_rows_ = kept_ != nullptr && kept_->find_rows();
   if (!reads_kept_rows_) return false;
-  const bool waits = *answers_ != nullptr && (*answers_)->are_sorted() && !*over_joined_;
+  const bool waits = *answers_ != nullptr && (*answers_)->are_dear() && !*over_joined_;
   cost_of_kept_runs_ += kRowsPerSearch + kept_->count_rows() + (waits ? work_to_plan() : 0);
   return true;
 }
