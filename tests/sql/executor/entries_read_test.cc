@@ -762,6 +762,13 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT count(*) FROM marks a WHERE a.day = 7 AND EXISTS (SELECT 1 FROM marks b WHERE b.day = a.day "
        "AND (b.node > a.node OR b.node = a.node AND b.id > a.id) AND b.id % 20 = 0)",
        "34", 125'000},
+      // The view asks about each of its rows. That two tags are there does not mean that it need not wait.
+      {"SELECT count(*) FROM linked l JOIN tags t ON t.id = l.region JOIN notes n ON n.id = l.id "
+       "WHERE n.kind + n.author = 99",
+       "0", 2'100},
+      {"SELECT count(*) FROM linked l JOIN (SELECT node, id + 0 AS sum FROM marks) m ON m.sum = l.id "
+       "WHERE m.node = 7 AND l.region + 0 = 1",
+       "1", 50},
       // More than half of the mails, but these are long.
       {"SELECT count(*) FROM mails WHERE id < 1900 AND folder > 0", "1266", 1400},
   };

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/eager.h"
+#include "sql/eval/eval.h"
 #include "sql/executor/scan/choose_read.h"
 #include "sql/executor/scan/long_rows.h"
 #include "sql/planner/costs.h"
@@ -37,31 +38,49 @@ uint64_t expect_passing_rows(const QueryContext& queries, const JoinPlan::Source
   return rows < all_rows ? rows : all_rows / kRowsPerPassingRow;
 }
 
-// Whether few rows that are there have the keys of those that are wanted.
+// Whether few rows that are there have the keys of those that a link leads to.
+bool tells_keys(const JoinSources& sources, const JoinPlan::Link& link) {
+  return sources[link.from].has_rows() &&
+         sources[link.from].passing_rows <= sources[link.to].all_rows / kRowsPerLookup;
+}
+
 bool hears_keys(const JoinSources& sources, uint32_t source) {
   return std::ranges::any_of(sources.plan().links, [&](const JoinPlan::Link& link) {
-    return link.to == source && sources[link.from].has_rows() &&
-           sources[link.from].passing_rows <= sources[source].all_rows / kRowsPerLookup;
+    return link.to == source && tells_keys(sources, link);
   });
 }
 
+// The same where these rows are not all that their source has: perhaps each row there refers to one of them.
+bool hears_keys_of_some(const JoinSources& sources, uint32_t source) {
+  return std::ranges::any_of(sources.plan().links, [&](const JoinPlan::Link& link) {
+    const JoinSource& from = sources[link.from];
+    return link.to == source && tells_keys(sources, link) &&
+           (sources.plan().sources[link.from].where || from.passing_rows < from.all_rows);
+  });
+}
+
+// Whether it wants one value of a column. What is computed may be the same in many rows.
 bool says_what_equals(const JoinPlan::Source& source) {
-  return source.where && !find_equalities(*source.where).empty();
+  const auto names_column = [](const BinaryExpr* equality) {
+    return plain_column(*equality->left) || plain_column(*equality->right);
+  };
+  return source.where && std::ranges::any_of(find_equalities(*source.where), names_column);
 }
 
 // To read a table under its condition takes less work than to make a source of which all is wanted, and that
 // hears its keys then: so the table comes first. So does another one to be made, if that hears keys already,
 // or says what something equals.
 uint64_t rows_that_narrow(const JoinSources& sources, uint32_t source) {
-  if (hears_keys(sources, source)) return 0;  // it need not wait
+  if (hears_keys_of_some(sources, source)) return 0;  // it need not wait
+  const bool has_keys = hears_keys(sources, source);
   const JoinPlan& plan = sources.plan();
   const bool has_where = plan.sources[source].where.has_value();
   const auto comes_first = [&](uint32_t from) {
     if (has_where && !plan.sources[from].where) return false;
     if (sources[from].is_to_be_made())
-      return hears_keys(sources, from) ||
-             (!has_where && says_what_equals(plan.sources[from]) &&
-              sources[from].all_rows / kRowsPerEqualRow <= sources[source].all_rows);
+      return !has_keys && (hears_keys(sources, from) ||
+                           (!says_what_equals(plan.sources[source]) && says_what_equals(plan.sources[from]) &&
+                            sources[from].all_rows / kRowsPerEqualRow <= sources[source].all_rows));
     return !has_where && sources.is_table(from) && plan.sources[from].where && !sources[from].is_kept &&
            sources[from].all_rows <= sources[source].all_rows;
   };
@@ -71,7 +90,7 @@ uint64_t rows_that_narrow(const JoinSources& sources, uint32_t source) {
     if (comes_first(link.from)) rows = std::max(rows, expect_rows(sources, link.from) + 1);
     // The keys of one may lead there by way of another: from a few jobs to their remarks, and to who wrote
     // these.
-    if (!sources.is_table(link.from) || sources[link.from].is_kept) continue;
+    if (has_keys || !sources.is_table(link.from) || sources[link.from].is_kept) continue;
     for (const JoinPlan::Link& before : plan.links)
       if (before.to == link.from && before.from != source && sources.is_table(before.from) &&
           leads_to_rows(plan, before) && comes_first(before.from))
