@@ -769,6 +769,11 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT count(*) FROM linked l JOIN (SELECT node, id + 0 AS sum FROM marks) m ON m.sum = l.id "
        "WHERE m.node = 7 AND l.region + 0 = 1",
        "1", 50},
+      // Before the notes ask, it turns out that none has a partner.
+      {"SELECT count(*) FROM notes a JOIN (SELECT id + 0 AS sum FROM nodes WHERE id > 1900) w "
+       "ON w.sum = a.kind WHERE a.author = 7 AND (SELECT count(*) FROM edges e JOIN nodes n ON n.id = e.src "
+       "WHERE e.dst > a.id AND n.region > a.kind) > 7",
+       "0", 4'500},
       // More than half of the mails, but these are long.
       {"SELECT count(*) FROM mails WHERE id < 1900 AND folder > 0", "1266", 1400},
   };

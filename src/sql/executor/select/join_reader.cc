@@ -272,9 +272,11 @@ bool JoinReader::filter_leaves_none() const {
 }
 
 // What the joins will do for the rows of a source. Before the others are there, only what it takes to read
-// these is known. A LIMIT may end them soon, but not before all is read that they keep.
+// these is known, and perhaps one that is to be made has no rows. A LIMIT may end the joins soon, but not
+// before all is read that they keep.
 double JoinReader::expect_work_behind(uint32_t source) const {
-  if (std::ranges::count(sources_, false, &JoinSource::is_kept) > 1)
+  if (std::ranges::any_of(sources_, &JoinSource::is_to_be_made) ||
+      std::ranges::count(sources_, false, &JoinSource::is_kept) > 1)
     return sources_.is_table(source) ? static_cast<double>(expect_work()) : 0;
   const auto last = std::ranges::find(sources_, false, &JoinSource::is_kept);
   const bool reads_all =
