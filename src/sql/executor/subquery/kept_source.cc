@@ -223,9 +223,11 @@ uint64_t KeptSource::count_steady_rows() const {
 bool KeptSource::is_worth_reading() const noexcept {
   const size_t columns = columns_ ? columns_->size() : table_ != nullptr ? table_->columns.size() : 1;
   if (!costs_.outweigh(entries_, columns)) return false;
-  // To begin a run takes nearly as long over rows that are kept, so they spare little where it reads few.
+  // To begin a run takes nearly as long over rows that are kept, so they spare little where it reads few of a
+  // table. A view is planned anew by each run.
   constexpr uint64_t kFewPerRun = unless_eager(16, 0), kPatience = 8;
-  const bool reads_few = costs_.of_one_run() < kRowsPerSearch + kFewPerRun && !GroupedRuns::suits(subquery_);
+  const bool reads_few = table_ != nullptr && costs_.of_one_run() < kRowsPerSearch + kFewPerRun &&
+                         !GroupedRuns::suits(subquery_);
   return !reads_few || costs_.total() >= kPatience * entries_;
 }
 
