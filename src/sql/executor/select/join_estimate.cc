@@ -17,6 +17,9 @@ constexpr uint64_t kRowsPerPassingRow = unless_eager(4, 1);
 // The same for `=`, where only that speaks for a source.
 constexpr uint64_t kRowsPerEqualRow = unless_eager(64, 1);
 
+// A source that is still to be made counts as so many rows at least. One that has no more is soon made.
+constexpr uint64_t kFewestRows = kLittleWork * kRowsPerLookup;
+
 // Whether a tree may tell how many rows satisfy the WHERE of a read.
 bool may_be_counted(const TableRead& read) {
   const TableSchema& table = read.table();
@@ -79,7 +82,8 @@ uint64_t rows_that_narrow(const JoinSources& sources, uint32_t source) {
     if (has_where && !plan.sources[from].where) return false;
     if (sources[from].is_to_be_made())
       return !has_keys && (hears_keys(sources, from) ||
-                           (!says_what_equals(plan.sources[source]) && says_what_equals(plan.sources[from]) &&
+                           (sources[source].all_rows > kFewestRows &&
+                            !says_what_equals(plan.sources[source]) && says_what_equals(plan.sources[from]) &&
                             sources[from].all_rows / kRowsPerEqualRow <= sources[source].all_rows));
     return !has_where && sources.is_table(from) && plan.sources[from].where && !sources[from].is_kept &&
            sources[from].all_rows <= sources[source].all_rows;
@@ -126,7 +130,7 @@ void estimate_source(JoinSources& sources, uint32_t number) {
   JoinSource& source = sources[number];
   if (planned.kind == JoinItem::Lateral) return;
   if (source.is_to_be_made()) {
-    source.all_rows = std::max(source.open->count_entries(), kLittleWork * kRowsPerLookup);
+    source.all_rows = std::max(source.open->count_entries(), kFewestRows);
     source.passing_rows = expect_passing_rows(queries, planned, source.all_rows / kRowsPerLookup);
   } else {
     source.all_rows = sources.is_table(number) ? queries.txn.open_tree(planned.table->name).entries
