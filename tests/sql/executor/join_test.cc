@@ -312,6 +312,19 @@ TEST_F(Join, LetsNoTablesMeetThatNothingTies) {
   EXPECT_LT(scope.count_pairs(), 50'000);
 }
 
+// No town has the number of a person, so nobody asks what would be refused.
+TEST_F(Join, OfAPageEndsWithoutPairs) {
+  run("CREATE TABLE person (id INTEGER PRIMARY KEY, n INTEGER)");
+  run("CREATE TABLE town (id INTEGER PRIMARY KEY, n INTEGER)");
+  run("INSERT INTO person VALUES (1, 0), (2, 5)");
+  run("INSERT INTO town VALUES (1, 1), (2, 2)");
+  run("CREATE VIEW v AS SELECT id, n, n AS town FROM person");
+  const std::string page =
+      "SELECT t.id FROM v JOIN town t ON t.id = v.town AND EXISTS (SELECT 1 FROM person p WHERE p.id = v.id) "
+      "ORDER BY v.n LIMIT 10";
+  EXPECT_EQ(result(parse(page)), "t.id ");
+}
+
 TEST_F(Join, TriesFewPairsOutsideOfARangeOrKey) {
   run("CREATE TABLE trip (id INTEGER PRIMARY KEY, starts INTEGER, ends INTEGER, n INTEGER, kind INTEGER)");
   for (int i = 1; i <= 300; ++i)

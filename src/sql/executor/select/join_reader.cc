@@ -255,19 +255,22 @@ bool JoinReader::leave_out_unwanted() {
   for (uint32_t source = 0; source < sources_.size(); ++source) {
     if (!sources_[source].is_kept || !has_filter(source) || std::exchange(sources_[source].is_tested, true))
       continue;
-    const size_t all = sources_[source].kept_rows().size();
-    sources_.keep_only(source, *filter_->test(source, sources_[source].kept_rows(), INFINITY));
-    has_left_out |= sources_[source].passing_rows < all;
+    auto passing = filter_->test(source, sources_[source].kept_rows(), INFINITY);
+    if (!passing || passing->size() == sources_[source].kept_rows().size()) continue;
+    sources_.keep_only(source, *std::move(passing));
+    has_left_out = true;
   }
   return has_left_out;
 }
 
 // The same once rows stream, and others are joined already.
 bool JoinReader::filter_leaves_none() const {
-  for (uint32_t source = 0; source < sources_.size(); ++source)
-    if (sources_[source].is_kept && plan_.sources[source].ends_join_if_empty && has_filter(source) &&
-        filter_->test(source, sources_[source].kept_rows(), INFINITY)->empty())
-      return true;
+  for (uint32_t source = 0; source < sources_.size(); ++source) {
+    if (!sources_[source].is_kept || !plan_.sources[source].ends_join_if_empty || !has_filter(source))
+      continue;
+    const auto passing = filter_->test(source, sources_[source].kept_rows(), INFINITY);
+    if (passing && passing->empty()) return true;
+  }
   return false;
 }
 
