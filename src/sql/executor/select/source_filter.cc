@@ -82,9 +82,9 @@ std::optional<ColumnRows> SourceFilter::test(uint32_t source, const ColumnRows& 
   const uint64_t least_work = parts_[source].read_references ? kRowsPerQuery : kRowsPerLookup;
   if (work_behind < static_cast<double>(rows.size() * least_work)) return std::nullopt;
   const bool may_lack = plan_.may_lack(source);
-  if (may_lack && !leaves_out_missing(source)) return std::nullopt;
-  ColumnRows passing(0);
+  std::optional<ColumnRows> passing;
   const auto test_all = [&] {
+    if (may_lack && !leaves_out_missing(source)) return;
     try {
       passing = find_passing(source, rows, parts_[source].all);
       if (!may_lack) sure_parts_ += parts_[source].count();
