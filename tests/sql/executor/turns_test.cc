@@ -79,6 +79,11 @@ TEST(Turns, EndWhatTakesFarTooMuchWork) {
       {"SELECT t.id FROM project p JOIN task t ON t.project = p.id WHERE p.id > 1 ORDER BY p.id LIMIT 20",
        "557 1197 1837 2477 3117 3757 4397 5037 5677 6317 75 715 1355 1995 2635 3275 3915 4555 5195 5835",
        200},
+      // What this asks of a message without a sender takes long, and there is none.
+      {"SELECT COUNT(*) FROM message m LEFT JOIN person p ON p.id = m.sender WHERE m.sender < 5 AND "
+       "(SELECT MAX(x.id * y.id) FROM person x, message y WHERE x.id BETWEEN COALESCE(p.id, 0) AND "
+       "COALESCE(p.id, 999)) >= 0",
+       "8504", 400'000},
       // The subquery fails in its first runs only, since the later ones find their rows in another way.
       {"SELECT a.id FROM vote a LEFT JOIN vote b ON b.kind = a.kind AND b.points = a.id WHERE b.id IS NULL "
        "AND EXISTS (SELECT 1 FROM vote c LEFT JOIN vote d ON d.kind = 10 / c.points "
