@@ -72,32 +72,33 @@ bool says_what_equals(const JoinPlan::Source& source) {
 
 // To read a table under its condition takes less work than to make a source of which all is wanted, and that
 // hears its keys then: so the table comes first. So does another one to be made, if that hears keys already,
-// or says what something equals.
+// or says what something equals, as the view of a large table does for one tenant.
 uint64_t rows_that_narrow(const JoinSources& sources, uint32_t source) {
   if (hears_keys_of_some(sources, source)) return 0;  // it need not wait
-  const bool has_keys = hears_keys(sources, source);
   const JoinPlan& plan = sources.plan();
-  const bool has_where = plan.sources[source].where.has_value();
-  const auto comes_first = [&](uint32_t from) {
-    if (has_where && !plan.sources[from].where) return false;
-    if (sources[from].is_to_be_made())
-      return !has_keys && (hears_keys(sources, from) ||
-                           (sources[source].all_rows > kFewestRows &&
-                            !says_what_equals(plan.sources[source]) && says_what_equals(plan.sources[from]) &&
-                            sources[from].all_rows / kRowsPerEqualRow <= sources[source].all_rows));
+  const uint64_t all_rows = sources[source].all_rows;
+  const bool has_keys = hears_keys(sources, source), has_where = plan.sources[source].where.has_value();
+  const auto is_narrow_table = [&](uint32_t from) {
     return !has_where && sources.is_table(from) && plan.sources[from].where && !sources[from].is_kept &&
-           sources[from].all_rows <= sources[source].all_rows;
+           sources[from].all_rows <= all_rows;
+  };
+  const auto is_narrow_view = [&](uint32_t from) {
+    if (has_keys || !sources[from].is_to_be_made() || (has_where && !plan.sources[from].where)) return false;
+    return hears_keys(sources, from) ||
+           (all_rows > kFewestRows && sources[from].all_rows / kRowsPerEqualRow <= all_rows &&
+            says_what_equals(plan.sources[from]) && !says_what_equals(plan.sources[source]));
   };
   uint64_t rows = 0;
   for (const JoinPlan::Link& link : plan.links) {
     if (link.to != source) continue;
-    if (comes_first(link.from)) rows = std::max(rows, expect_rows(sources, link.from) + 1);
+    if (is_narrow_table(link.from) || is_narrow_view(link.from))
+      rows = std::max(rows, expect_rows(sources, link.from) + 1);
     // The keys of one may lead there by way of another: from a few jobs to their remarks, and to who wrote
     // these.
     if (has_keys || !sources.is_table(link.from) || sources[link.from].is_kept) continue;
     for (const JoinPlan::Link& before : plan.links)
-      if (before.to == link.from && before.from != source && sources.is_table(before.from) &&
-          leads_to_rows(plan, before) && comes_first(before.from))
+      if (before.to == link.from && before.from != source && is_narrow_table(before.from) &&
+          leads_to_rows(plan, before))
         rows = std::max(rows, expect_rows(sources, before.from) + 1);
   }
   return rows;
