@@ -52,7 +52,9 @@ bool JoinReader::keep_sources() {
       source.is_to_be_made() ? make(*next)
                              : keep(*next, source.made.streams() ? most_kept_bytes() : SIZE_MAX);
     } catch (const SqlError&) {
-      if (std::exchange(sources_[*next].has_failed, true) && !leave_out_unwanted()) throw;
+      if (std::exchange(sources_[*next].has_failed, true) && !leave_out_unwanted() &&
+          !leave_out_strangers(INFINITY))
+        throw;
       if (!sources_.is_table(*next)) sources_[*next].open = open_source(queries_, select_, *next);
     }
   }
