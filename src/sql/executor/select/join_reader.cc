@@ -75,10 +75,12 @@ bool JoinReader::keep_sources() {
 bool JoinReader::leave_out_strangers(double work) {
   constexpr uint64_t kMuchWork = unless_eager(1000, 0), kRowsPerPartner = unless_eager(64, 0);
   if (work < static_cast<double>(std::max(kMuchWork, kRowsPerPartner * count_kept_rows()))) return false;
+  // To copy more of them takes longer than to join all. But each may be the one that wants a row that fails.
+  const double most = work < INFINITY ? 0.5 : 1;
   // There and back, so that each hears of all others.
   bool have_lost = false;
-  for (uint32_t source = 0; source < sources_.size(); ++source) have_lost |= keep_partners(source);
-  for (uint32_t source = sources_.size(); source-- > 0;) have_lost |= keep_partners(source);
+  for (uint32_t source = 0; source < sources_.size(); ++source) have_lost |= keep_partners(source, most);
+  for (uint32_t source = sources_.size(); source-- > 0;) have_lost |= keep_partners(source, most);
   return have_lost;
 }
 
@@ -89,7 +91,8 @@ uint64_t JoinReader::count_kept_rows() const {
   return rows;
 }
 
-bool JoinReader::keep_partners(uint32_t number) {
+// Where these are as large a part of the rows as `most`, all stay.
+bool JoinReader::keep_partners(uint32_t number, double most) {
   if (!sources_[number].is_kept) return false;
   const auto has_partners = find_partner_condition(number);
   if (!has_partners) return false;
@@ -106,7 +109,7 @@ bool JoinReader::keep_partners(uint32_t number) {
     first += batch.size;
     return true;
   });
-  if (2 * partners.size() >= all.size()) return false;  // to copy these takes longer than to join them all
+  if (static_cast<double>(partners.size()) >= most * static_cast<double>(all.size())) return false;
   sources_.keep_only(number, all.take(partners));
   return true;
 }

@@ -82,7 +82,7 @@ class JoinReader {
   void test_kept_sources();
   bool leave_out_strangers(double work);
   uint64_t count_kept_rows() const;
-  bool keep_partners(uint32_t source);
+  bool keep_partners(uint32_t source, double most);
   std::optional<Expr> find_partner_condition(uint32_t source);
   void test_kept_rows(uint32_t source);
   bool leave_out_unwanted();
