@@ -90,24 +90,28 @@ std::optional<JoinPlan::FirstRows> find_first_of_rows(JoinDraft& draft) {
     return std::nullopt;
   std::vector<OrderByItem> order_by;
   std::vector<uint32_t> columns;
+  uint32_t sorted_keys = 0;
+  bool decides = true;
   for (const OrderByItem& item : draft.select.order_by) {
     const uint32_t column = find_sorted_column(item, draft.select, draft.scope, draft.supplied);
     if (column >= draft.scope.size())
       return columns.empty() ? find_first_by_computed(draft, item) : std::nullopt;
-    if (is_same_in_all_rows(draft, column)) continue;
-    order_by.push_back(item);
-    columns.push_back(column);
+    if (!is_same_in_all_rows(draft, column)) {
+      order_by.push_back(item);
+      columns.push_back(column);
+      decides &= draft.source_of[column] == draft.source_of[columns.front()];
+    }
+    sorted_keys += decides;
   }
   const uint32_t number = columns.empty() ? 0 : draft.source_of[columns.front()];
   const JoinPlan::Source& source = draft.plan.sources[number];
-  JoinPlan::FirstRows first{.source = number};
+  JoinPlan::FirstRows first{.source = number, .decides = decides, .sorted_keys = sorted_keys};
   if (!draft.reaches(first.source, draft.count() - 1) || draft.is_lateral(first.source)) return std::nullopt;
   for (size_t i = 0; i < columns.size() && draft.source_of[columns[i]] == first.source; ++i)
     first.order_by.push_back(
         {.expr = InputRefExpr{columns[i] - source.first_column, draft.scope.collation_of(columns[i])},
          .descending = order_by[i].descending,
          .nulls_first = order_by[i].nulls_first});
-  first.decides = first.order_by.size() == columns.size();
   // Where something else decides between equal rows of a stream, nobody knows how many these are.
   first.has_way = number == 0 && first.decides;
   if (source.table == nullptr) return first;

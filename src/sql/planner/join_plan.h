@@ -131,7 +131,8 @@ struct JoinPlan {
     std::optional<LeadingColumn> leading = {};        // where the block makes groups, in rows of the source
     // Whether the source may come to them without making all of its rows.
     bool has_way = true;
-    bool decides = false;  // ORDER BY says nothing of other sources
+    bool decides = false;      // ORDER BY says nothing of other sources
+    uint32_t sorted_keys = 0;  // of ORDER BY: the first ones, which say nothing of these
 
     bool are_as_they_come() const noexcept {
       return order_by.empty() && !leading && (!order || order->columns.empty());

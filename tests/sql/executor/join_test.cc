@@ -294,6 +294,32 @@ TEST_F(Join, TestsRowsThatStreamWhereFewPass) {
   EXPECT_LT(scope.count_pairs(), 20'000);
 }
 
+// All 3,000 entries are of one account, so 80 first ones would make 240,000 pairs. The partners of the first
+// two fill the page, and the second column decides only among these.
+TEST_F(Join, EndsWithThePageThatTheFirstColumnOfAnOrderFills) {
+  run("CREATE TABLE entry (id INTEGER PRIMARY KEY, account INTEGER, day INTEGER)");
+  run("INSERT INTO entry WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 3000) "
+      "SELECT i, 7, (i - 1) / 2 FROM n");
+  run("CREATE INDEX by_day ON entry (day)");
+  for (const auto& [order, expected] :
+       {std::pair("a.id, b.id DESC", "a b / Integer(1) Integer(2982) / Integer(1) Integer(2981) "),
+        std::pair("a.account, a.id DESC, b.id",
+                  "a b / Integer(3000) Integer(19) / Integer(3000) Integer(20) "),
+        std::pair("a.day DESC, b.id, a.id DESC",
+                  "a b / Integer(3000) Integer(10) / Integer(2999) Integer(10) "),
+        std::pair("a.day, b.id DESC", "a b / Integer(1) Integer(2991) / Integer(2) Integer(2991) ")})
+    for (const char* const join : {"JOIN", "LEFT JOIN"}) {
+      const VisitScope scope(*txn_);
+      EXPECT_EQ(result(parse(
+                    fmt::format("SELECT a.id AS a, b.id AS b FROM entry a {} entry b "
+                                "ON b.account = a.account WHERE a.account = 7 ORDER BY {} LIMIT 2 OFFSET 18",
+                                join, order))),
+                expected)
+          << order;
+      EXPECT_LT(scope.count_pairs(), 20'000) << order;
+    }
+}
+
 // Who took which photo on which trip: trips and people have nothing to do with each other before the photos
 // come, and nobody knows how few photos a trip has.
 TEST_F(Join, LetsNoTablesMeetThatNothingTies) {

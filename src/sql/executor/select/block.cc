@@ -100,7 +100,10 @@ void SelectBlock::select_compared(const BatchProducer& produce, const BatchSink&
   uint64_t missing = window.end();
   read_compared(produce, [&](Batch& batch) {
     missing -= std::min<uint64_t>(missing, batch.rows.size());
-    return sort(batch) && !(rows_have_order_ && missing == 0);
+    const bool is_full = sorted_keys_ == plan_.sort_by.size()
+                             ? missing == 0
+                             : sorted_keys_ > 0 && sorter.is_full_before_last(batch, sorted_keys_);
+    return sort(batch) && !is_full;
   });
   if (plan_.projects_first)
     sorter.hand_to(through(window, sink), output().size());

@@ -42,8 +42,9 @@ class SelectBlock {
 
   // Whether the next rows meet WHERE anyway.
   void trust_rows(bool meet_where) noexcept { rows_meet_where_ = meet_where; }
-  // Whether the rows of a run come in the order of ORDER BY: then no more are asked for than LIMIT wants.
-  void expect_order(bool has_order) noexcept { rows_have_order_ = has_order; }
+  // By how many of the first keys of ORDER BY the rows of a run come in order. If by all, no more are asked
+  // for than LIMIT wants, and else none behind a page that is full.
+  void expect_order(uint32_t keys) noexcept { sorted_keys_ = keys; }
 
   // The columns that ORDER BY reads, where that may end a run: then `expect_sorted_values` wants rows in one
   // of which they have the same as in each that is still to come.
@@ -76,7 +77,8 @@ class SelectBlock {
   Projection compared_{plan_.compared, evaluate_};
   // Each is made when a run comes to it first.
   std::optional<WhereFilter> where_;
-  bool rows_meet_where_ = false, rows_have_order_ = false;
+  bool rows_meet_where_ = false;
+  uint32_t sorted_keys_ = 0;
   std::unique_ptr<GroupRows> groups_;
   RowSorter* sorter_ = nullptr;  // of the run
 };

@@ -158,7 +158,7 @@ RanOver FirstRowsReader::keep_first_rows(uint64_t count, FirstRowsBy way) {
 // Then the joins need not make all pairs of them to fill a page.
 void FirstRowsReader::sort_leading_rows() {
   const JoinPlan::FirstRows& first = *plan_.first_rows;
-  if (!decides_alone() || first.order_by.empty() || !sources_[0].is_kept) return;
+  if (first.source > 0 || first.leading || first.order_by.empty() || !sources_[0].is_kept) return;
   const ColumnRows& rows = sources_[0].kept_rows();
   const std::vector<SortBy> sort_by = as_sort_by(first.order_by);
   sources_.keep_only(
@@ -253,8 +253,8 @@ RanOver FirstRowsReader::sort_out_first_rows(uint64_t count, FirstRowsBy way) {
 
 bool FirstRowsReader::gives_order() const {
   const JoinPlan::FirstRows& first = *plan_.first_rows;
-  if (!first.decides) return false;
-  if (first.order_by.empty()) return true;
+  if (first.order_by.empty()) return first.decides;
+  if (first.sorted_keys == 0) return false;
   if (!sources_[first.source].has_rows()) return false;
   const ColumnRows& rows = sources_[first.source].kept_rows();
   const std::vector<SortBy> sort_by = as_sort_by(first.order_by);

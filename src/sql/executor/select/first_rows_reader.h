@@ -32,8 +32,8 @@ class FirstRowsReader {
   // Keeps so many of them as all that the source has, if that way leads to them.
   RanOver keep_first_rows(uint64_t count, FirstRowsBy way);
 
-  // Whether the joins give the order of ORDER BY to what they make of the rows that are kept: these come in
-  // that order and lead the others, or are all equal.
+  // Whether the joins give the order of `sorted_keys` to what they make of the rows that are kept: these come
+  // in that order and lead the others, or are all equal.
   bool gives_order() const;
 
  private:

@@ -43,7 +43,7 @@ class JoinReader {
   // Makes this a join over so many of the first rows, if that way leads to them.
   RanOver keep_first_rows(uint64_t count, FirstRowsBy way) { return first_rows_.keep_first_rows(count, way); }
 
-  // Whether the joins, made as they are written, give their rows in the order of ORDER BY.
+  // Whether the joins, made as they are written, give their rows in the order of `sorted_keys`.
   bool gives_order() const { return plan_.first_rows && first_rows_.gives_order(); }
 
   // What leaves out rows before they are joined, where this saves work. May be null.

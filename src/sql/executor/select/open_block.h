@@ -43,8 +43,8 @@ class OpenBlock {
   void leave_out_early(const Expr& condition, Batch& batch);
   // Whether the next rows meet all of WHERE anyway.
   void trust_rows(bool meet_where) noexcept { block_.trust_rows(meet_where); }
-  // Whether the rows of a run come in the order of ORDER BY.
-  void expect_order(bool has_order) noexcept { block_.expect_order(has_order); }
+  // By how many keys of ORDER BY the rows of a run come in order.
+  void expect_order(uint32_t keys) noexcept { block_.expect_order(keys); }
 
   // What the rows of a run may have by which ORDER BY sorts, as for a SelectBlock.
   std::vector<uint32_t> sorted_columns() const { return block_.sorted_columns(); }

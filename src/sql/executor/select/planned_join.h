@@ -62,7 +62,7 @@ class PlannedJoin {
   RanOver run_over_first_rows(uint64_t count, FirstRowsBy way, const BatchSink& sink, KeptSides* sides,
                               SourceFilter* filter);
 
-  // Whether it hands on the rows in the order of ORDER BY.
+  // Whether it hands on the rows in the order of the `sorted_keys` of its first ones.
   bool gives_order() const noexcept { return gives_order_; }
   // The rows of a source while it does so. Null: it keeps none.
   const ColumnRows* kept_rows(uint32_t source) const;

@@ -227,7 +227,7 @@ class JoinBlock final : public RowStream {
     const bool meet_where = join_plan_->has_tried_where && !block_->has_subqueries();
     return [this, &rows, meet_where, joined = uint64_t{0}, most = kRowsPerQuery](Batch& batch) mutable {
       if (meet_where) block_->trust_rows(!queries_.context.may_have_passed_failure());
-      block_->expect_order(join_->gives_order());
+      block_->expect_order(join_->gives_order() ? join_plan_->first_rows->sorted_keys : 0);
       joined += batch.rows.size();
       if (joined >= most) most = expect_sorted_values(joined);
       return rows(batch);

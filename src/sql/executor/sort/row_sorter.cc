@@ -71,6 +71,13 @@ void RowSorter::expect_least(ColumnRows keys) {
   count_least();
 }
 
+bool RowSorter::is_full_before_last(const Batch& batch, size_t keys) const {
+  if (batch.rows.empty() || limit_ == 0 || rows_.size() < limit_) return false;
+  std::vector<SortColumn> offered;
+  for (const auto& [column, key] : sort_by_.first(keys)) offered.push_back({batch.columns[column], key});
+  return compare_rows(offered, batch.rows.back(), sort_columns(rows_, sort_by_.first(keys)), limit_ - 1) > 0;
+}
+
 void RowSorter::add(Batch& batch) {
   constexpr uint64_t kManyRows = unless_eager(256, 4);
   if (!worst_.empty()) leave_out_worse(batch);

@@ -33,6 +33,10 @@ class RowSorter {
   // Nor before these, one for each key.
   void expect_least(ColumnRows keys);
 
+  // Whether none behind these rows, which are to be taken next, can be among the first: all come in the order
+  // of so many of the first keys, and equal ones stay as they came.
+  bool is_full_before_last(const Batch& batch, size_t keys) const;
+
   // Once, with the first `width` columns.
   void hand_to(const BatchSink& sink, size_t width);
 
