@@ -133,6 +133,10 @@ Batch JoinPlan::output_of(uint32_t source, const Batch& rows) const {
   return joined;
 }
 
+Batch JoinPlan::missing_output() const {
+  return {.size = 1, .columns = std::vector<Column>(output.size()), .rows = {0}};
+}
+
 bool JoinPlan::may_lack(uint32_t source) const {
   return !passes_right_rows(sources[source].type) ||
          !std::ranges::all_of(std::span(sources).subspan(source + 1), passes_left_rows, &Source::type);

@@ -168,6 +168,8 @@ struct JoinPlan {
   std::optional<uint32_t> find_column_in(uint32_t source, uint32_t position) const;
   // What these rows of a source are for the rest of the block, as far as they tell.
   Batch output_of(uint32_t source, const Batch& rows) const;
+  // The same of a row that an outer join puts in the place of a missing one: NULLs.
+  Batch missing_output() const;
   // Whether there may be a joined row without one of the source.
   bool may_lack(uint32_t source) const;
   // What is wanted of a table under a condition, which outlives that.

@@ -244,7 +244,10 @@ RanOver FirstRowsReader::sort_out_first_rows(uint64_t count, FirstRowsBy way) {
   const bool saves_much = way == FirstRowsBy::AnyWay && rows.size() <= all.size() / 4;
   if (rows.size() / 2 > count && !saves_much) {
     // Before all are joined, other sources may tell that few of them are wanted.
-    if (sources_.is_table(first.source)) sources_.forget(first.source);
+    if (sources_.is_table(first.source)) {
+      sources_.forget(first.source);
+      estimate_source(sources_, first.source);
+    }
     return RanOver::None;
   }
   sources_.keep_only(first.source, all.take(rows));

@@ -46,14 +46,14 @@ bool JoinReader::keep_sources() {
   test_kept_sources();
   while (const auto next = sources_.end_join() ? std::nullopt : choose_next()) {
     const bool are_several = std::ranges::count(sources_, true, &JoinSource::is_kept) > 1;
-    if (are_several && leave_out_strangers(static_cast<double>(expect_rows(sources_, *next)))) continue;
+    if (are_several && leave_out_strangers_before(static_cast<double>(expect_rows(sources_, *next))))
+      continue;
     try {
       const JoinSource& source = sources_[*next];
       source.is_to_be_made() ? make(*next)
                              : keep(*next, source.made.streams() ? most_kept_bytes() : SIZE_MAX);
     } catch (const SqlError&) {
-      if (std::exchange(sources_[*next].has_failed, true) && !leave_out_unwanted() &&
-          !leave_out_strangers(INFINITY))
+      if (std::exchange(sources_[*next].has_failed, true) && !leave_out_unwanted() && !leave_out_strangers(1))
         throw;
       if (!sources_.is_table(*next)) sources_[*next].open = open_source(queries_, select_, *next);
     }
@@ -65,19 +65,22 @@ bool JoinReader::keep_sources() {
     first_ = static_cast<uint32_t>(streaming - sources_.begin());
   test_kept_sources();
   if (sources_.size() > 2 && !sources_.end_join() && count_kept_rows() > kLittleWork)
-    leave_out_strangers(expect_joined_rows(plan_, first_, source_rows(), queries_.context));
+    leave_out_strangers_before(expect_joined_rows(plan_, first_, source_rows(), queries_.context));
   return !sources_.end_join();
 }
 
 // Where so much work comes next that this takes nothing beside it, the kept sources lose the rows that have
 // no partners there: 8 of 800 people are in a team that is there, and none of these 8 has done any work.
 // False: they have lost none.
-bool JoinReader::leave_out_strangers(double work) {
+bool JoinReader::leave_out_strangers_before(double work) {
   constexpr uint64_t kMuchWork = unless_eager(1000, 0), kRowsPerPartner = unless_eager(64, 0);
-  if (work < static_cast<double>(std::max(kMuchWork, kRowsPerPartner * count_kept_rows()))) return false;
-  // To copy more of them takes longer than to join all. But each may be the one that wants a row that fails.
-  const double most = work < INFINITY ? 0.5 : 1;
-  // There and back, so that each hears of all others.
+  return work >= static_cast<double>(std::max(kMuchWork, kRowsPerPartner * count_kept_rows())) &&
+         leave_out_strangers(0.5);  // to copy more partners takes longer than to join all rows
+}
+
+// There and back, so that each source hears of all others. One of which `most` of the rows have partners, or
+// more, stays as it is.
+bool JoinReader::leave_out_strangers(double most) {
   bool have_lost = false;
   for (uint32_t source = 0; source < sources_.size(); ++source) have_lost |= keep_partners(source, most);
   for (uint32_t source = sources_.size(); source-- > 0;) have_lost |= keep_partners(source, most);
@@ -91,7 +94,6 @@ uint64_t JoinReader::count_kept_rows() const {
   return rows;
 }
 
-// Where these are as large a part of the rows as `most`, all stay.
 bool JoinReader::keep_partners(uint32_t number, double most) {
   if (!sources_[number].is_kept) return false;
   const auto has_partners = find_partner_condition(number);

@@ -80,7 +80,8 @@ class JoinReader {
   bool has_filter(uint32_t source) const noexcept;
   double expect_work_behind(uint32_t source) const;
   void test_kept_sources();
-  bool leave_out_strangers(double work);
+  bool leave_out_strangers_before(double work);
+  bool leave_out_strangers(double most);
   uint64_t count_kept_rows() const;
   bool keep_partners(uint32_t source, double most);
   std::optional<Expr> find_partner_condition(uint32_t source);

@@ -7,7 +7,6 @@
 #include "sql/eval/membership.h"
 #include "sql/executor/keep_columns.h"
 #include "sql/executor/scan/choose_read.h"
-#include "sql/executor/select/join_estimate.h"
 #include "sql/planner/costs.h"
 #include "sql/planner/safe_condition.h"
 #include "sql/planner/wanted_rows.h"
@@ -45,15 +44,18 @@ bool JoinSources::end_join() const noexcept {
 }
 
 void JoinSources::keep_only(uint32_t source, ColumnRows rows) {
-  std::erase_if(keys_of_kept_, [&](const auto& entry) { return entry.first->from == source; });
+  forget_keys_of(source);
   sources_[source].rows = std::move(rows);
   sources_[source].passing_rows = sources_[source].rows->size();
 }
 
 void JoinSources::forget(uint32_t table) {
-  keep_only(table, ColumnRows(0));
+  forget_keys_of(table);
   sources_[table] = {};
-  estimate_source(*this, table);
+}
+
+void JoinSources::forget_keys_of(uint32_t source) {
+  std::erase_if(keys_of_kept_, [source](const auto& entry) { return entry.first->from == source; });
 }
 
 std::vector<Expr> JoinSources::find_own_conditions(uint32_t number) const {

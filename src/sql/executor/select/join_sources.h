@@ -85,6 +85,7 @@ class JoinSources {
   std::optional<uint64_t> count_partners(const JoinPlan::Link& link, std::span<const Value> keys) const;
 
  private:
+  void forget_keys_of(uint32_t source);
   bool leave_most_rows(const JoinPlan::Link& link, std::span<const Value> keys) const;
 
   const QueryContext& queries_;

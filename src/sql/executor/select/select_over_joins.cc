@@ -248,8 +248,8 @@ class JoinBlock final : public RowStream {
     if (rows == nullptr) return UINT64_MAX;
     if (joined < rows->size()) return rows->size();
     block_->expect_sorted_values([&](const BatchSink& sink) {
-      Batch none{.size = 1, .columns = std::vector<Column>(join_plan_->output.size()), .rows = {0}};
-      if (!join_plan_->may_lack(*number) || sink(none))
+      Batch missing = join_plan_->missing_output();
+      if (!join_plan_->may_lack(*number) || sink(missing))
         rows->hand_to([&](const Batch& batch) {
           Batch joined = join_plan_->output_of(*number, batch);
           return sink(joined);

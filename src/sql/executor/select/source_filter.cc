@@ -157,7 +157,7 @@ ColumnRows SourceFilter::find_passing(uint32_t source, const ColumnRows& rows, c
 
 // Whether no joined row without one of the source passes. Then an outer join may make some more of these.
 bool SourceFilter::leaves_out_missing(uint32_t source) const {
-  Batch missing{.size = 1, .columns = std::vector<Column>(plan_.output.size()), .rows = {0}};
+  Batch missing = plan_.missing_output();
   try {
     block_.leave_out_early(parts_[source].all, missing);
   } catch (const SqlError&) {
