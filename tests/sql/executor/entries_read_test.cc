@@ -774,6 +774,10 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
        "ON w.sum = a.kind WHERE a.author = 7 AND (SELECT count(*) FROM edges e JOIN nodes n ON n.id = e.src "
        "WHERE e.dst > a.id AND n.region > a.kind) > 7",
        "0", 4'500},
+      // The node leads to notes only by an OR, and is none.
+      {"SELECT m.id FROM marks m JOIN notes n ON n.id = m.node JOIN nodes x ON x.id IN (n.author, n.kind) "
+       "WHERE x.id = 3 AND x.region + 0 = 5 AND n.kind < 5 ORDER BY m.node LIMIT 20",
+       "", 0},
       // More than half of the mails, but these are long.
       {"SELECT count(*) FROM mails WHERE id < 1900 AND folder > 0", "1266", 1400},
   };

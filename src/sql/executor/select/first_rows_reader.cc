@@ -79,16 +79,19 @@ bool FirstRowsReader::keep_small_sources(uint64_t count) {
   // To look up partners of so many first rows takes several times as long.
   const uint64_t most_rows = count * kRowsPerLookup / 4;
   std::vector<uint64_t> rows(sources_.size(), UINT64_MAX);  // of what is not kept
-  for (const JoinPlan::Link& link : plan_.links) {
-    const JoinSource& from = sources_[link.from];
-    if (link.from == plan_.first_rows->source) continue;
-    if (from.is_to_be_made())
-      rows[link.from] = from.open->count_entries() * kRowsPerLookup;
-    else if (!sources_.is_table(link.from))
-      rows[link.from] = from.passing_rows;
-    else if (plan_.sources[link.from].where)
-      rows[link.from] = std::max(from.passing_rows,
-                                 from.all_rows * work_to_test(queries_.txn, *plan_.sources[link.from].read));
+  for (uint32_t number = 0; number < sources_.size(); ++number) {
+    const JoinPlan::Source& planned = plan_.sources[number];
+    const JoinSource& source = sources_[number];
+    if (number == plan_.first_rows->source || !planned.ends_join_if_empty ||
+        planned.kind == JoinItem::Lateral)
+      continue;
+    if (source.is_to_be_made())
+      rows[number] = source.open->count_entries() * kRowsPerLookup;
+    else if (!sources_.is_table(number))
+      rows[number] = source.passing_rows;
+    else if (planned.where)
+      rows[number] =
+          std::max(source.passing_rows, source.all_rows * work_to_test(queries_.txn, *planned.read));
   }
   while (true) {
     const auto fewest = std::ranges::min_element(rows);
