@@ -774,6 +774,11 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
        "ON w.sum = a.kind WHERE a.author = 7 AND (SELECT count(*) FROM edges e JOIN nodes n ON n.id = e.src "
        "WHERE e.dst > a.id AND n.region > a.kind) > 7",
        "0", 4'500},
+      // None of three authors is left, so neither nodes nor marks are read.
+      {"SELECT count(*) FROM (SELECT author FROM notes GROUP BY author) a JOIN nodes n "
+       "ON n.region = a.author JOIN marks m ON m.node = n.id "
+       "WHERE (SELECT count(*) FROM edges e WHERE e.src = a.author) > 7",
+       "0", 2'100},
       // The node leads to notes only by an OR, and is none.
       {"SELECT m.id FROM marks m JOIN notes n ON n.id = m.node JOIN nodes x ON x.id IN (n.author, n.kind) "
        "WHERE x.id = 3 AND x.region + 0 = 5 AND n.kind < 5 ORDER BY m.node LIMIT 20",

@@ -250,7 +250,7 @@ void JoinReader::test_kept_sources() {
 
 void JoinReader::test_kept_rows(uint32_t source) {
   if (!has_filter(source) || sources_[source].is_tested) return;
-  auto passing = filter_->test(source, sources_[source].kept_rows(), expect_work_behind(source));
+  auto passing = filter_->test(source, sources_[source].kept_rows(), expect_work_behind());
   if (!passing) return;
   sources_.keep_only(source, *std::move(passing));
   sources_[source].is_tested = true;
@@ -281,13 +281,13 @@ bool JoinReader::filter_leaves_none() const {
   return false;
 }
 
-// What the joins will do for the rows of a source. Before the others are there, only what it takes to read
-// these is known, and perhaps one that is to be made has no rows. A LIMIT may end the joins soon, but not
-// before all is read that they keep.
-double JoinReader::expect_work_behind(uint32_t source) const {
+// What the joins will do for kept rows. Before the others are there, only what it takes to read these is
+// known, and perhaps one that is to be made has no rows. A LIMIT may end the joins soon, but not before all
+// is read that they keep.
+double JoinReader::expect_work_behind() const {
   if (std::ranges::any_of(sources_, &JoinSource::is_to_be_made) ||
       std::ranges::count(sources_, false, &JoinSource::is_kept) > 1)
-    return sources_.is_table(source) ? static_cast<double>(expect_work()) : 0;
+    return static_cast<double>(expect_work());
   const auto last = std::ranges::find(sources_, false, &JoinSource::is_kept);
   const bool reads_all =
       filter_->wants_all_rows() ||

@@ -78,7 +78,7 @@ class JoinReader {
   void keep(uint32_t source, size_t most_bytes = SIZE_MAX);
   void read(uint32_t source, const BatchSink& sink);
   bool has_filter(uint32_t source) const noexcept;
-  double expect_work_behind(uint32_t source) const;
+  double expect_work_behind() const;
   void test_kept_sources();
   bool leave_out_strangers_before(double work);
   bool leave_out_strangers(double most);
