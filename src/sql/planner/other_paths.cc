@@ -69,10 +69,16 @@ OrderedPath::Ties find_ties(const TreeKeys& keys, const IndexDef& index, size_t 
     return are_alike ? OrderedPath::InOrder : OrderedPath::Mixed;
   }
   if (parts == index.keys.size() + table.primary_key.size()) return OrderedPath::InOrder;  // there are none
+  if (order.use == ColumnOrder::Beginning) return OrderedPath::Mixed;
   const IndexDef* const visible = find_visible_order(first, table);
-  const bool is_other_order = visible == nullptr ? parts < index.keys.size() : visible->keys != index.keys;
-  if (order.use == ColumnOrder::Beginning || is_other_order) return OrderedPath::Mixed;
-  return order.direction == ScanDirection::Forward ? OrderedPath::InOrder : OrderedPath::Reversed;
+  if (visible == nullptr ? parts >= index.keys.size() : visible->keys == index.keys)
+    return order.direction == ScanDirection::Forward ? OrderedPath::InOrder : OrderedPath::Reversed;
+  const auto is_stored = [&](ColumnPosition column) {
+    return keys.is_of_table(column) && !table.columns[column].is_virtual();
+  };
+  const bool have_values =
+      visible == nullptr && std::ranges::all_of(keys.of_index(index).entry_columns().first(parts), is_stored);
+  return have_values ? OrderedPath::ByKey : OrderedPath::Mixed;
 }
 
 std::optional<OrderedPath> order_by_index(const TreeKeys& keys, AccessPath path, const AccessPath& first,
@@ -93,7 +99,7 @@ std::optional<OrderedPath> order_by_index(const TreeKeys& keys, AccessPath path,
 
 bool is_better(const OrderedPath& a, const OrderedPath& b) {
   const auto rank = [](const OrderedPath& ordered) {
-    return std::tuple(ordered.path.equal.size(), ordered.ties != OrderedPath::Mixed, ordered.ordering_parts,
+    return std::tuple(ordered.path.equal.size(), ordered.ties < OrderedPath::ByKey, ordered.ordering_parts,
                       ordered.path.index->predicate.has_value());
   };
   return rank(a) > rank(b);

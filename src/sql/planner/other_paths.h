@@ -26,7 +26,12 @@ bool may_have_other_paths(const AccessPlanner& planner, const AccessPath& first)
 // An index whose entries lie in the order that is wanted, or in that of its beginning.
 struct OrderedPath {
   // How rows come that are equal in the ordering parts.
-  enum Ties : uint8_t { InOrder, Reversed, Mixed };
+  enum Ties : uint8_t {
+    InOrder,
+    Reversed,
+    ByKey,  // in another order than that of their keys, in which they are wanted
+    Mixed,
+  };
 
   AccessPath path;
   size_t ordering_parts = 0;  // the leading values of an entry that give the order

@@ -55,6 +55,7 @@ class TableRead {
   ~TableRead();
 
   const TableSchema& table() const noexcept { return table_; }
+  const Expr* where() const noexcept { return where_ ? &where_->where : nullptr; }  // as it was wanted
 
   RowOrder order() const noexcept { return order_; }
   const ColumnOrder& first_by() const noexcept { return first_by_; }

@@ -286,6 +286,10 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
        "2000 1999", 60},
       {"SELECT sum FROM ready_sums WHERE region >= 0 ORDER BY region LIMIT 2", "4 8", 5300},
       {"SELECT id FROM notes WHERE author >= 0 ORDER BY kind DESC, id DESC LIMIT 2", "1994 1987", 5},
+      // The index goes on with another column, but the first rows of a folder lie at the beginning of the
+      // table.
+      {"SELECT id FROM mails WHERE id % 2 = 0 ORDER BY folder DESC LIMIT 3", "2 8 14", 40},
+      {"SELECT id FROM notes ORDER BY author DESC LIMIT 4 OFFSET 98", "99 100 101 103", 300},
       {"SELECT dst FROM pairs WHERE region % 2 = 0 ORDER BY src DESC, dst DESC LIMIT 2", "2000 1998", 60},
       {"SELECT dst FROM edges WHERE src < 100 OR (src = 100 AND dst < 402) ORDER BY src DESC, dst DESC LIMIT "
        "3",

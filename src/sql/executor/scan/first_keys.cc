@@ -4,8 +4,12 @@
 #include <span>
 #include <utility>
 
+#include "base/ascii.h"
 #include "sql/encoding/key_codec.h"
 #include "sql/executor/scan/path_rows.h"
+#include "sql/executor/scan/scan_table.h"
+#include "sql/planner/costs.h"
+#include "sql/planner/safe_condition.h"
 #include "sql/value/compare.h"
 
 namespace vorlane {
@@ -46,7 +50,10 @@ class FirstKeys {
     PathRows rows(txn_, read_.table(), ordered_.path, read_.first_by().direction);
     read_to_limit(rows);
     if (keys_.size() == limits_.rows) {
-      if (ordered_.ties == OrderedPath::Mixed) finish_run(rows);
+      if (ordered_.ties == OrderedPath::ByKey && is_long_run())
+        read_run_by_key();
+      else if (ordered_.ties >= OrderedPath::ByKey)
+        finish_run(rows);
       if (ordered_.ties == OrderedPath::Reversed) turn_run_round();
     }
     const bool lacks_nulls = read_.first_by().nulls_last && keys_.size() < limits_.rows;
@@ -69,6 +76,33 @@ class FirstKeys {
   void finish_run(PathRows& rows) {
     while (next(rows) && sort_as_equals(ordering_parts(rows), run_))
       if (passes(rows)) keys_.emplace_back(rows.key());
+  }
+
+  bool is_long_run() const {
+    const AccessPath run = cut_path(ordered_.path, KeyRange::starting_with(run_));
+    return estimate_rows(txn_, read_.table(), run) > kLittleWork;
+  }
+
+  // The first rows with these values by their key. Where a third of all are of this kind, the table begins
+  // with some.
+  void read_run_by_key() {
+    const TableSchema& table = read_.table();
+    const std::span<const ColumnPosition> columns =
+        TreeKeys::of(table).of_index(*ordered_.path.index).entry_columns();
+    std::vector<Expr> conditions;
+    std::string_view values = run_;
+    for (const ColumnPosition column : columns.first(ordered_.ordering_parts))
+      conditions.push_back(IsDistinctFromExpr{boxed(ColumnExpr{ascii_lower(table.columns[column].name)}),
+                                              boxed(LiteralExpr{decode_key_value(values)}),
+                                              /*negated=*/true});
+    std::optional<Expr> where = read_.where() != nullptr ? std::optional(*read_.where()) : std::nullopt;
+    add_conditions(std::move(conditions), where);
+    const TableRead read(table, {.where = &*where, .columns = table.primary_key, .order = RowOrder::OfKey},
+                         SuppliedRows::of(context_));
+    keys_.resize(run_begin_);
+    for (TableScan scan(txn_, read, context_, limits_.rows - run_begin_);
+         keys_.size() < limits_.rows && scan.next();)
+      keys_.emplace_back(scan.key());
   }
 
   // However long the run is, its first rows are at its other end.
