@@ -27,6 +27,9 @@ constexpr uint64_t kMostResultBytes = 64 << 20;            // beside that: of te
 // Among more, to find one costs as much as a run that is grouped with others.
 constexpr size_t kMostGroupedResults = kBatchSize;
 
+// Of so many rows that ask for the same values, each finds what is remembered sooner than an answer.
+constexpr uint64_t kAsksPerResult = unless_eager(16, 2);
+
 constexpr size_t kFewestRowsAhead = unless_eager(16, 2);  // that pay for running together
 
 // What is compared with the rows of a subquery; null when nothing is.
@@ -309,9 +312,13 @@ bool SubquerySlots::Slot::spares_run() const noexcept {
          (is_full() || asked * kRowsPerSearch < results.size() * plan->cost_of_run());
 }
 
+bool SubquerySlots::Slot::repeats_values() const noexcept {
+  return !is_full() && asked > kAsksPerResult * results.size();
+}
+
 Value SubquerySlots::evaluate(Slot& slot, const EvalContext& context) const {
   slot.query->references.read(context.row, queries_.context, slot.values);
-  if (slot.plan != nullptr && slot.plan->knows_short_answer_to(slot.values))
+  if (slot.plan != nullptr && !slot.repeats_values() && slot.plan->knows_short_answer_to(slot.values))
     return eval_expr(answer_of(slot), context);
   const bool spares_run = slot.spares_run();
   if (spares_run && slot.results.size() >= kMostGroupedResults)

@@ -104,6 +104,8 @@ class SubquerySlots final : public InputSlotSource {
     // Whether to run it for all values so far costs more than a search for each row, or gives too much to
     // keep.
     bool spares_run() const noexcept;
+    // Whether most rows ask for what is remembered, or might be.
+    bool repeats_values() const noexcept;
   };
 
   // A part of WHERE is true or left out; a conditional expression may not be asked for.
