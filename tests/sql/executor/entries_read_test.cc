@@ -641,6 +641,10 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT id FROM (SELECT id FROM notes n WHERE EXISTS (SELECT 1 FROM edges WHERE dst = n.id)) n "
        "WHERE (SELECT count(*) FROM marks WHERE node = n.id) > 5 ORDER BY id DESC LIMIT 3",
        "1999 1998 1997", 200},
+      // Few rows ask for the set of each kind.
+      {"SELECT count(*) FROM notes n WHERE id < 30 AND id IN (SELECT k.id FROM notes k WHERE k.kind = "
+       "n.kind)",
+       "29", 610},
       // The subquery gives each of these rows a set of its own, in which only one value is wanted.
       {"SELECT count(*) FROM nodes n WHERE region IN (SELECT author FROM notes WHERE id > n.id - 1000)",
        "2000", 6'000},

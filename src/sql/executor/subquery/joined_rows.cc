@@ -48,10 +48,6 @@ std::vector<Expr> take_compared(SelectStmt& block) {
   return compared;
 }
 
-bool shares_rows(SelectStmt block) {
-  return !std::ranges::all_of(take_compared(block), is_key) || any_expr(block, is_outer_value);
-}
-
 void name_columns(Expr& expr, SelectStmt& source) {
   if (!is_name(expr)) return for_each_child(expr, [&](Expr& child) { name_columns(child, source); });
   const auto known = std::ranges::find(source.columns, expr, &SelectColumn::expr);

@@ -12,9 +12,6 @@ namespace vorlane {
 // the joined rows.
 std::vector<Expr> take_compared(SelectStmt& block);
 
-// Whether runs with different values may come to the same rows: they compare more than what must be equal.
-bool shares_rows(SelectStmt block);
-
 // Puts names of its own in the place of those in an expression, and what they mean among the source's
 // columns.
 void name_columns(Expr& expr, SelectStmt& source);

@@ -9,7 +9,6 @@
 #include "base/error.h"
 #include "sql/eval/bind_names.h"
 #include "sql/executor/select/source_name.h"
-#include "sql/executor/subquery/joined_rows.h"
 #include "sql/executor/subquery/prepared_select.h"
 #include "sql/executor/subquery/run_subquery.h"
 #include "sql/planner/costs.h"
@@ -175,10 +174,10 @@ Expr SubquerySlots::add_slot_for(Expr expr, OuterReferences references, Use use,
 //   before  b.client IN (SELECT client FROM item WHERE bill = b.id)
 //   after   EXISTS (SELECT 1 FROM item WHERE bill = b.id AND b.client = client)
 //
-// So it is behind a guard, which may let few rows pass. Where sets of different values share rows, it is less
-// if few rows ask for each, which a slot finds out. A set that fails leaves its rows to the search, so that
-// both fail for the same. A NOT IN has to look for NULLs as well, so only this last reason is enough, and
-// only where a search is soon done.
+// So it is behind a guard, which may let few rows pass. Where values share their sets, it is less if few rows
+// ask for each, or if all sets are too much to keep, which a slot finds out. A set that fails leaves its rows
+// to the search, so that both fail for the same. A NOT IN has to look for NULLs as well, so only this last
+// reason is enough, and only where a search is soon done.
 std::optional<Expr> SubquerySlots::search_own_value(const Expr& part, const OuterReferences& references,
                                                     bool is_guarded) {
   const auto test = as_member_test(part);
@@ -191,8 +190,7 @@ std::optional<Expr> SubquerySlots::search_own_value(const Expr& part, const Oute
   };
   const bool reads_key = asking_ != nullptr && std::ranges::all_of(asking_->table.primary_key, is_read);
   const bool has_own_set = !test->negated && (is_guarded || reads_key || is_read(position));
-  if (!has_own_set && (is_guarded || !shares_rows(test->subquery) ||
-                       (test->negated && !reads_only_tables(queries_, test->subquery))))
+  if (!has_own_set && (is_guarded || (test->negated && !reads_only_tables(queries_, test->subquery))))
     return std::nullopt;
   Expr search = add_member_slots({.operand = test->operand,
                                   .position = position,
