@@ -6,6 +6,7 @@
 #include "sql/eval/stands_still.h"
 #include "sql/planner/column_condition.h"
 #include "sql/planner/equalities.h"
+#include "sql/planner/move_conditions.h"
 #include "sql/planner/replace_columns.h"
 #include "sql/planner/row_order.h"
 #include "sql/tree/expr_traits.h"
@@ -32,16 +33,24 @@ const BinaryExpr* find_constant(const JoinDraft& draft, uint32_t column) {
   return nullptr;
 }
 
+// What the test compares the column with, if that has the column's type. A parameter may have another one in
+// another run.
+const Expr* find_value(JoinDraft& draft, uint32_t column, const BinaryExpr& test) {
+  const Expr& constant = test.left->as<InputRefExpr>() ? *test.right : *test.left;
+  auto type = static_type(constant);
+  if (!type) {
+    type = type_in_run(constant, draft.context);
+    draft.plan.typed_constants.push_back({constant, type->tag});
+  }
+  return type->tag == draft.known[column].type() ? &constant : nullptr;
+}
+
 // Whether the conditions leave the column one value at most. A DATE equals several texts, as '2024-01-01' and
-// '2024-1-1', and a parameter may be one in another run.
+// '2024-1-1'.
 bool has_one_value(JoinDraft& draft, uint32_t column) {
   const BinaryExpr* const test = find_constant(draft, column);
-  if (test == nullptr || draft.known[column].type() != ValueTag::Text) return test != nullptr;
-  const Expr& constant = test->left->as<InputRefExpr>() ? *test->right : *test->left;
-  if (const auto type = static_type(constant)) return type->tag == ValueTag::Text;
-  const ValueTag type = type_in_run(constant, draft.context);
-  draft.plan.typed_constants.push_back({constant, type});
-  return type == ValueTag::Text;
+  return test != nullptr &&
+         (draft.known[column].type() != ValueTag::Text || find_value(draft, column, *test) != nullptr);
 }
 
 bool try_pass_on(JoinDraft& draft, const JoinPlan::Link& link) {
@@ -71,6 +80,32 @@ bool is_led_to_by_one_value(JoinDraft& draft, uint32_t column) {
   });
 }
 
+// The constant that a column equals in each joined row. Null: no source says so, or it is a text, which would
+// lose its collation.
+const Expr* find_value_in_joins(JoinDraft& draft, uint32_t column) {
+  if (draft.known[column].type() == ValueTag::Text) return nullptr;
+  for (uint32_t source = 0; source < draft.count(); ++source) {
+    const auto same = draft.plan.find_column_in(source, column);
+    const BinaryExpr* const test = same ? find_constant(draft, *same) : nullptr;
+    if (test != nullptr && draft.reaches(source, draft.count() - 1)) return find_value(draft, *same, *test);
+  }
+  return nullptr;
+}
+
+// Moves down what a condition on several sources says of one, if that has the values of the others.
+void pass_on(JoinDraft& draft, JoinCondition condition, uint32_t source) {
+  bool has_all = true;
+  replace_columns(condition.expr, [&](const InputRefExpr& column) -> Expr {
+    if (const auto own = draft.plan.find_column_in(source, column.index))
+      return InputRefExpr{*own, column.collation};
+    const Expr* const value = find_value_in_joins(draft, column.index);
+    has_all &= value != nullptr;
+    return value != nullptr ? *value : Expr(column);
+  });
+  condition.sources = {source};
+  if (has_all && !draft.is_lateral(source)) move_down(draft, condition, draft.count() - 1);
+}
+
 // Whether the conditions of the two sources say the same as a link between them.
 bool tells_nothing(const JoinDraft& draft, const JoinPlan::Link& link) {
   const auto* key = link.key.as<InputRefExpr>();
@@ -91,6 +126,15 @@ void pass_constants_on(JoinDraft& draft) {
     for (const JoinPlan::Link& next : draft.plan.links)
       if (next.from == link.to) waiting.push_back(&next);
   }
+}
+
+void pass_conditions_on(JoinDraft& draft) {
+  if (!draft.passes_down(draft.count() - 1, 0)) return;
+  for (const JoinPlan::Source& join : draft.plan.sources)
+    for (const JoinCondition& condition : join.on) {
+      if (!is_inner(join.type) || !condition.is_safe || as_equality(condition.expr) != nullptr) continue;
+      for (const uint32_t source : condition.sources) pass_on(draft, condition, source);
+    }
 }
 
 void drop_needless_links(JoinDraft& draft) {

@@ -13,6 +13,13 @@ namespace vorlane {
 //   after   FROM (post p WHERE p.member = 7) JOIN (member m WHERE m.id = 7) ON m.id = p.member
 void pass_constants_on(JoinDraft& draft);
 
+// Hands on a condition on several sources to one that has all it reads, since the rest is equal or a
+// constant:
+//
+//   before  FROM post p JOIN member m ON m.id = p.member AND (m.id < 9 OR p.member = 12)
+//   after   FROM (post p WHERE p.member < 9 OR p.member = 12) JOIN (member m WHERE ...) ON ...
+void pass_conditions_on(JoinDraft& draft);
+
 // Drops the links that say no more than the conditions on their two sources. `may_multiply` still needs them.
 void drop_needless_links(JoinDraft& draft);
 

@@ -70,6 +70,7 @@ JoinPlan plan_join(const SelectStmt& select, std::vector<JoinItem> items, const 
     plan.where = select.where_clause;
   add_links(draft);
   pass_constants_on(draft);
+  pass_conditions_on(draft);
   choose_order(draft);
   drop_needless_links(draft);
   plan.result_may_fail = result_may_fail(draft);

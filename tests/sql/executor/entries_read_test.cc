@@ -226,6 +226,11 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       // Each part of the OR has an index.
       {"SELECT n.id FROM edges e JOIN nodes n ON n.id = e.dst WHERE e.src = 77 OR e.dst = 77",
        "77 308 309 310 311", 10},
+      // One of two tables has all that the OR asks, since the rest is equal or a constant.
+      {"SELECT n.id FROM edges e JOIN nodes n ON n.id = e.dst WHERE e.dst < 3 OR n.id = 5", "1 2 5", 10},
+      {"SELECT count(*) FROM notes o JOIN edges e ON e.src = o.kind JOIN marks m ON m.node BETWEEN e.src AND "
+       "o.kind WHERE o.kind = 5",
+       "22880", 2'400},
       // COALESCE never fails, and is true for rows without a partner.
       {"SELECT n.id FROM nodes n LEFT JOIN tags t ON t.id = n.id WHERE coalesce(t.tag, '') = '' "
        "ORDER BY n.id DESC LIMIT 2",
