@@ -796,6 +796,8 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT m.id FROM marks m JOIN notes n ON n.id = m.node JOIN nodes x ON x.id IN (n.author, n.kind) "
        "WHERE x.id = 3 AND x.region + 0 = 5 AND n.kind < 5 ORDER BY m.node LIMIT 20",
        "", 0},
+      // No note is left, so nobody wants a mark.
+      {"SELECT m.day FROM notes n CROSS JOIN marks m WHERE n.id < n.kind", "", 2'000},
       // More than half of the mails, but these are long.
       {"SELECT count(*) FROM mails WHERE id < 1900 AND folder > 0", "1266", 1400},
   };

@@ -155,10 +155,10 @@ bool JoinReader::should_keep(uint32_t source) const {
     return std::ranges::count(sources_, false, &JoinSource::is_kept) > 1;
   const auto helps = [&](const JoinPlan::Link& link) { return link.from == 0 && narrows(sources_, link); };
   const auto one_helps = [&](const JoinPlan::EitherLink& links) { return helps(links.front()); };
-  // Its keys may lead to a large source by way of another one.
+  // To keep it takes little beside a large source that is still to be read. Its keys may lead there by way of
+  // another one, or it has no rows.
   const auto may_help = [&](const JoinSource& other) {
-    return plan_.order == JoinPlan::Order::Shorter &&
-           sources_[0].passing_rows <= other.all_rows / kRowsPerLookup;
+    return !other.is_kept && sources_[0].passing_rows <= other.all_rows / kRowsPerLookup;
   };
   const auto is_spared_test = [&](const JoinSource& other) {
     return has_filter(static_cast<uint32_t>(&other - &sources_[0])) &&
