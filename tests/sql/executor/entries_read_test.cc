@@ -786,6 +786,10 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT count(*) FROM linked l JOIN (SELECT node, id + 0 AS sum FROM marks) m ON m.sum = l.id "
        "WHERE m.node = 7 AND l.region + 0 = 1",
        "1", 50},
+      // It has taken longer than 100 notes do, so it waits for their keys.
+      {"SELECT sum(m.marks) FROM notes n JOIN marked m ON m.id = n.id WHERE n.author = 7 AND m.region + 0 = "
+       "1",
+       "1000", 4'000},
       // Before the notes ask, it turns out that none has a partner.
       {"SELECT count(*) FROM notes a JOIN (SELECT id + 0 AS sum FROM nodes WHERE id > 1900) w "
        "ON w.sum = a.kind WHERE a.author = 7 AND (SELECT count(*) FROM edges e JOIN nodes n ON n.id = e.src "

@@ -14,6 +14,7 @@
 #include "sql/planner/costs.h"
 #include "sql/value/sql_error.h"
 #include "sql/value/value_set.h"
+#include "txn/turn.h"
 
 namespace vorlane {
 
@@ -50,7 +51,7 @@ bool JoinReader::keep_sources() {
       continue;
     try {
       const JoinSource& source = sources_[*next];
-      source.is_to_be_made() ? make(*next)
+      source.is_to_be_made() ? make_or_wait(*next)
                              : keep(*next, source.made.streams() ? most_kept_bytes() : SIZE_MAX);
     } catch (const SqlError&) {
       if (std::exchange(sources_[*next].has_failed, true) && !leave_out_unwanted() && !leave_out_strangers(1))
@@ -171,6 +172,27 @@ bool JoinReader::should_keep(uint32_t source) const {
                          std::ranges::any_of(sources_, may_help) || std::ranges::any_of(plan_.links, helps) ||
                          std::ranges::any_of(plan_.either_links, one_helps) ||
                          std::ranges::any_of(plan_.bounds, helps, &JoinPlan::Bound::link)));
+}
+
+// A source may ask a subquery about each of its rows. When that has taken far longer than to read the small
+// tables whose keys it would hear, these come first.
+void JoinReader::make_or_wait(uint32_t number) {
+  JoinSource& source = sources_[number];
+  const uint64_t few = source.all_rows / kRowsPerLookup;
+  uint64_t work = 0;
+  for (const JoinPlan::Link& link : plan_.links) {
+    const JoinSource& from = sources_[link.from];
+    if (link.to != number || !sources_.is_table(link.from) || from.is_kept || from.passing_rows > few)
+      continue;
+    const auto [one, all] = work_for(sources_, link.from);
+    work += std::min(from.passing_rows * one, all);
+  }
+  const bool may_wait = work > 0 && source.passing_rows <= few && !source.has_failed &&
+                        queries_.txn.limits.budget == nullptr;  // which both tries would charge
+  Turn turn(queries_.txn, may_wait ? kRowsPerLookup * (kRowsPerQuery + work) : UINT64_MAX);
+  if (turn.take([&] { make(number); })) return;
+  source.open = open_source(queries_, select_, number);
+  source.passing_rows = few + 1;
 }
 
 void JoinReader::make(uint32_t number) {

@@ -72,6 +72,7 @@ class JoinReader {
  private:
   std::optional<uint32_t> choose_next() const;
   bool should_keep(uint32_t source) const;
+  void make_or_wait(uint32_t source);
   void make(uint32_t source);
   void add_keys(uint32_t source, std::vector<Expr>& conditions);
   void make_and_keep(uint32_t source);
