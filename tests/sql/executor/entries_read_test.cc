@@ -790,6 +790,12 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT sum(m.marks) FROM notes n JOIN marked m ON m.id = n.id WHERE n.author = 7 AND m.region + 0 = "
        "1",
        "1000", 4'000},
+      // The few nodes are kept, but each run still plans the view of prices. So one query answers them all.
+      {"SELECT count(*) FROM marks a WHERE id < 10000 AND EXISTS (SELECT 1 FROM (SELECT id, region + 0 AS "
+       "half "
+       "FROM nodes WHERE id <= 50) n, (SELECT node, since + 0 AS sum FROM prices) p "
+       "WHERE n.id = a.node % 50 AND p.node = a.day % 200 AND p.sum % 7 > n.half + 4)",
+       "9779", 20'000},
       // Before the notes ask, it turns out that none has a partner.
       {"SELECT count(*) FROM notes a JOIN (SELECT id + 0 AS sum FROM nodes WHERE id > 1900) w "
        "ON w.sum = a.kind WHERE a.author = 7 AND (SELECT count(*) FROM edges e JOIN nodes n ON n.id = e.src "
