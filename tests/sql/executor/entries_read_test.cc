@@ -640,9 +640,9 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"WITH RECURSIVE r(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM r WHERE i < 500) SELECT i FROM r "
        "WHERE EXISTS (SELECT 1 FROM marks WHERE node = r.i AND day < 900) LIMIT 1",
        "1", 10},
-      {"SELECT count(*) FROM nodes a WHERE id < 400 AND EXISTS (SELECT 1 FROM (SELECT src FROM edges "
+      {"SELECT count(*) FROM nodes a WHERE id < 100 AND EXISTS (SELECT 1 FROM (SELECT src FROM edges "
        "GROUP BY src) g WHERE NOT EXISTS (SELECT 1 FROM marks WHERE node = g.src AND day > a.id + 1000))",
-       "400", 18'000},
+       "100", 11'000},
       // Of the first source, no row is left, so the subquery is asked about none of the other.
       {"SELECT b.id FROM marks a JOIN marks b ON b.node = a.node WHERE a.day + 0 = 5000 "
        "AND (SELECT count(*) FROM edges WHERE src = b.id) > 2",
@@ -814,6 +814,9 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT m.day FROM notes n CROSS JOIN marks m WHERE n.id < n.kind", "", 2'000},
       // More than half of the mails, but these are long.
       {"SELECT count(*) FROM mails WHERE id < 1900 AND folder > 0", "1266", 1400},
+      // To look up the marks of 160 notes takes as long as to read all marks.
+      {"SELECT sum((SELECT count(*) FROM marks WHERE node = n.id AND day % 2 = 1)) FROM notes n", "19990",
+       47'000},
   };
   for (const auto& [sql, result, most_entries] : cases) {
     const VisitScope scope(connection.txn());

@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "base/eager.h"
+#include "sql/planner/costs.h"
 #include "txn/visit_scope.h"
 
 namespace vorlane {
@@ -32,31 +33,35 @@ class RunCosts {
     return total_ >= rows * std::clamp<uint64_t>(rows * columns / kFewValues, 1, kMostPatience);
   }
 
-  // A run that is under way: it costs so much to begin it, and so much for each entry that it steps over.
+  // A run that is under way: it costs so much to begin it, and then what it steps over and looks up. One that
+  // joins is taken to look up a row for each entry.
   class Run {
    public:
     // Without costs nothing happens.
-    Run(RunCosts* costs, uint64_t beginning, uint64_t per_entry = 1) : costs_(costs), per_entry_(per_entry) {
+    Run(RunCosts* costs, uint64_t beginning, bool joins = false) : costs_(costs), joins_(joins) {
       if (costs == nullptr) return;
-      earlier_work_ = costs->count_work();
+      earlier_work_ = costs->count_work(joins);
       costs->total_ += beginning;
       ++costs->runs_;
     }
     ~Run() {
-      if (costs_ != nullptr) costs_->total_ += (costs_->count_work() - earlier_work_) * per_entry_;
+      if (costs_ != nullptr) costs_->total_ += costs_->count_work(joins_) - earlier_work_;
     }
     Run(const Run&) = delete;
     Run& operator=(const Run&) = delete;
 
    private:
     RunCosts* const costs_;
-    const uint64_t per_entry_;
+    const bool joins_;
     uint64_t earlier_work_ = 0;
   };
 
  private:
   // Rows that are kept make pairs without a step over an entry.
-  uint64_t count_work() const noexcept { return visits_.count() + visits_.count_pairs(); }
+  uint64_t count_work(bool joins) const noexcept {
+    const uint64_t steps = visits_.count() + visits_.count_pairs();
+    return joins ? kRowsPerLookup * steps : steps + kRowsPerLookup * visits_.count_look_ups();
+  }
 
   const VisitScope visits_;
   uint64_t total_ = 0;

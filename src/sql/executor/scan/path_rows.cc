@@ -197,6 +197,7 @@ void PathRows::look_up_run(RowRun& run, size_t count) {
       cell_ = {run.keep(key_), ValueType::Inline, makes_rows_ ? run.keep(row_of_entry()) : ""};
     run.add(cell_, visited());
   }
+  if (!is_covering_) txn_.limits.visits.add_look_ups(run.size());
 }
 
 void PathRows::forget_visits_behind(const RowRun& run, size_t row) noexcept {

@@ -184,7 +184,7 @@ RunCosts::Run SubqueryPlan::watch_run() {
       work_to_plan() +
       (!joins && block_ != nullptr && block_->from.is_named() ? kRowsPerSearch : kRowsPerQuery);
   queries_.txn.limits.add_work(beginning);
-  return {costs, beginning, joins ? kRowsPerLookup : 1};
+  return {costs, beginning, joins};
 }
 
 const std::vector<SourceColumn>& SubqueryPlan::hand_to(const BatchSink& sink) {
