@@ -5,10 +5,12 @@
 #include <span>
 #include <utility>
 
+#include "base/ascii.h"
 #include "sql/eval/bind_names.h"
 #include "sql/planner/column_condition.h"
 #include "sql/planner/constant_values.h"
 #include "sql/planner/equalities.h"
+#include "sql/planner/join_conditions.h"
 #include "sql/planner/missing_partners.h"
 #include "sql/planner/null_rejection.h"
 #include "sql/planner/replace_columns.h"
@@ -162,16 +164,51 @@ Expr as_part(std::span<const Expr* const> conjuncts, size_t i) {
   return conjuncts.size() == 1 ? as_truth_value(*conjuncts[i]) : *conjuncts[i];
 }
 
+// Whether a condition on joined rows may read a source. In a subquery, `m.day` is no day of a source that is
+// not called m.
+bool may_read(const JoinDraft& draft, const JoinCondition& condition, uint32_t source) {
+  if (!std::ranges::binary_search(condition.sources, source)) return false;
+  Expr with_columns = condition.expr;
+  find_columns(with_columns, draft.scope, draft.supplied);
+  const FromItem& item = from_item(draft.select, source);
+  return draft.reads(with_columns, source) || any_expr(with_columns, [&](const Expr& node) {
+           const auto* name = node.as<QualifiedColumnExpr>();
+           return node.as<ColumnExpr>() ||
+                  (name != nullptr && (equals_ignore_case(name->table, item.qualifier()) ||
+                                       equals_ignore_case(name->table, item.name)));
+         });
+}
+
+// Whether a row has a partner in a LEFT JOIN, which the key of the table tells behind all joins. Nothing
+// where another condition reads partners: if nobody knows whether a row is one, that may drop it unheard.
+std::optional<Expr> find_partner_test(const JoinDraft& draft, const std::vector<JoinCondition>& where,
+                                      uint32_t join) {
+  const JoinPlan::Source& source = draft.plan.sources[join];
+  if (source.type != JoinType::Left || source.table == nullptr) return std::nullopt;
+  const auto reads_partner = [&](const JoinCondition& condition) { return may_read(draft, condition, join); };
+  for (uint32_t later = join + 1; later < draft.count(); ++later)
+    if (draft.is_lateral(later) || std::ranges::any_of(draft.plan.sources[later].on, reads_partner))
+      return std::nullopt;
+  const ColumnPosition key = source.table->primary_key.front();
+  const Expr name = ColumnExpr{source.columns[key].name};
+  const bool has_name = named_position(name, draft.scope, draft.supplied) == source.first_column + key;
+  return has_name && std::ranges::none_of(where, reads_partner)
+             ? std::optional<Expr>(IsNotNullExpr{boxed(name)})
+             : std::nullopt;
+}
+
 // An inner join that asks what may fail does so behind all joins, as WHERE does: then it fails for the same
-// rows in whichever order these are joined. Leaves attempts in the place of such conditions, and adds them as
-// they are written to `rest`. Gives how many attempts there are.
-size_t take_failures(JoinDraft& draft, std::vector<Expr>& rest) {
+// rows in whichever order these are joined. So does a LEFT JOIN, about the partners that it finds. Leaves
+// attempts in the place of such conditions, and adds them as they are written to `rest`. Gives how many
+// attempts there are.
+size_t take_failures(JoinDraft& draft, const std::vector<JoinCondition>& where, std::vector<Expr>& rest) {
   size_t tried = 0;
   for (uint32_t join = 1; join < draft.count(); ++join) {
     std::vector<JoinCondition>& on = draft.plan.sources[join].on;
-    if (draft.plan.sources[join].has_safe_conditions() || !is_inner(draft.type_of(join)) ||
-        !draft.passes_down(draft.count() - 1, join))
+    if (draft.plan.sources[join].has_safe_conditions() || !draft.passes_down(draft.count() - 1, join))
       continue;
+    const std::optional<Expr> has_partner = find_partner_test(draft, where, join);
+    if (!is_inner(draft.type_of(join)) && !has_partner) continue;
     const std::vector<const Expr*> conjuncts = split_conjuncts(*draft.select.joins[join - 1].on_clause);
     std::vector<JoinCondition> kept;
     for (size_t i = 0; i < conjuncts.size(); ++i) {
@@ -179,9 +216,14 @@ size_t take_failures(JoinDraft& draft, std::vector<Expr>& rest) {
       draft.find_sources(behind, draft.scope);
       // A name may mean something else among all sources, and chance decides once for each pair.
       const bool may_wait = !on[i].is_safe && draft.knows(on[i]) && behind.columns == on[i].columns &&
-                            !any_expr(on[i].expr, varies_by_call);
+                            !any_expr(on[i].expr, varies_by_call) &&
+                            (!has_partner || (gives_boolean(on[i].expr) && !has_search(on[i].expr)));
       if (may_wait) {
         rest.push_back(as_part(conjuncts, i));
+        if (has_partner)
+          rest.back() = AllOfExpr{.conditions = {CoalesceExpr{{guard(*has_partner, std::move(rest.back())),
+                                                               LiteralExpr{Value::boolean(true)}}}},
+                                  .may_give_up = true};
         std::vector<JoinCondition> parts = find_early_parts(draft, {on[i]});
         tried += std::ranges::count(parts, true, &JoinCondition::is_attempt);
         std::ranges::move(parts, std::back_inserter(kept));
@@ -245,12 +287,15 @@ void move_conditions(JoinDraft& draft, std::vector<JoinCondition> where) {
   simplify_outer_joins(draft, where);
   simplify_outer_joins(draft, early_parts);
   std::vector<Expr> rest;
-  size_t tried = take_failures(draft, rest);
+  size_t tried = take_failures(draft, where, rest);
   for (uint32_t join = 1; join < draft.count(); ++join) {
     std::vector<JoinCondition>& on = draft.plan.sources[join].on;
     for (JoinCondition& part : find_early_parts(draft, on)) move_on(draft, part, join);
+    // The attempts of an outer join stay there as well, to tell that it may fail.
     for (JoinCondition& condition : std::exchange(on, {}))
-      if (!condition.is_safe || !move_on(draft, condition, join)) on.push_back(std::move(condition));
+      if (!condition.is_safe || !move_on(draft, condition, join) ||
+          (condition.is_attempt && !is_inner(draft.type_of(join))))
+        on.push_back(std::move(condition));
   }
   for (JoinCondition& part : early_parts) {
     const bool is_attempt = part.is_attempt;

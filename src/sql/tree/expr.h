@@ -233,7 +233,7 @@ struct QuantifiedExpr {
 
 // What a WHERE or ON joins by AND. Where one of these conditions is not true, nobody hears that another one
 // fails. An attempt is TRUE for a row that fails: it leaves out others early, and somebody tests the same
-// conditions later.
+// conditions later. If that may give up, it does so where no attempt of the statement has failed.
 struct AllOfExpr {
   std::vector<Expr> conditions;
   bool is_attempt = false;

@@ -763,6 +763,13 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT a.id FROM tags t JOIN marks a ON a.node = t.id LEFT JOIN notes o ON o.id = a.day "
        "JOIN marks b ON b.node = a.node ORDER BY a.id LIMIT 2",
        "494 494", 600},
+      // Also where its ON may fail, the first rows are enough,
+      {"SELECT a.id FROM marks a LEFT JOIN marks b ON b.id = a.id + 1 ORDER BY a.id DESC LIMIT 2",
+       "40020 40019", 100},
+      // and a subquery leaves out rows before they are joined.
+      {"SELECT count(*) FROM notes a JOIN notes b ON b.kind = a.kind LEFT JOIN marks m ON m.id = a.id + b.id "
+       "WHERE (SELECT count(*) FROM tags t WHERE t.id = a.id) > 1",
+       "0", 4'100},
       // It may fail for a row behind the page.
       {"SELECT DISTINCT e.src FROM edges e JOIN nodes n ON n.id = e.dst WHERE 9 / n.id < 3 ORDER BY e.src "
        "LIMIT 2",

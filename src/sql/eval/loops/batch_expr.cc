@@ -541,8 +541,11 @@ class AllOf final : public BatchExpr {
   }
 
  private:
-  // A failure takes as long as some hundred rows, and leaves out none.
-  bool gives_up() const noexcept { return may_give_up_ && failures_ > std::max<uint64_t>(200, tried_ / 8); }
+  // A failure takes as long as some hundred rows, and leaves out none. Without any, the attempt has decided.
+  bool gives_up() const noexcept {
+    return may_give_up_ && (is_attempt_ ? failures_ > std::max<uint64_t>(200, tried_ / 8)
+                                        : !context_.may_have_passed_failure());
+  }
 
   // Also where the condition fails.
   bool keeps(BatchExpr& condition, const Batch& batch, uint16_t place) {

@@ -457,7 +457,11 @@ std::vector<SearchedIn> search_members(const QueryContext& queries, SelectStmt& 
   rows.where_clause = plain.empty() ? std::nullopt : std::optional(conjoin(std::move(plain)));
   const PlannedJoin join(queries, rows);
   // A set leaves out rows before such a join, and a search behind it.
-  if (!std::ranges::all_of(join.plan()->sources, &JoinPlan::Source::has_safe_conditions)) return {};
+  const auto may_fail = [](const JoinPlan::Source& source) {
+    return !source.has_safe_conditions() ||
+           (!is_inner(source.type) && std::ranges::any_of(source.on, &JoinCondition::is_attempt));
+  };
+  if (std::ranges::any_of(join.plan()->sources, may_fail)) return {};
   const uint64_t limit = RowWindow(block.offset, block.limit, queries.context).end();
   const std::vector<uint64_t> all = estimate_reads(queries, *join.plan(), UINT64_MAX),
                               wanted = estimate_reads(queries, *join.plan(), limit);
