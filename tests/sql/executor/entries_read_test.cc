@@ -793,14 +793,14 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
       {"SELECT count(*) FROM linked l JOIN (SELECT node, id + 0 AS sum FROM marks) m ON m.sum = l.id "
        "WHERE m.node = 7 AND l.region + 0 = 1",
        "1", 50},
-      // It has taken longer than 100 notes do, so it waits for their keys.
-      {"SELECT sum(m.marks) FROM notes n JOIN marked m ON m.id = n.id WHERE n.author = 7 AND m.region + 0 = "
-       "1",
-       "1000", 4'000},
+      // It has taken far longer than 100 notes do, so it waits for their keys.
+      {"SELECT sum(m.marks) FROM notes n JOIN marked m ON m.id = n.id "
+       "WHERE n.author = 7 AND m.region + 0 = 1",
+       "1000", 9'000},
       // The few nodes are kept, but each run still plans the view of prices. So one query answers them all.
-      {"SELECT count(*) FROM marks a WHERE id < 10000 AND EXISTS (SELECT 1 FROM (SELECT id, region + 0 AS "
-       "half "
-       "FROM nodes WHERE id <= 50) n, (SELECT node, since + 0 AS sum FROM prices) p "
+      {"SELECT count(*) FROM marks a WHERE id < 10000 AND EXISTS ("
+       "SELECT 1 FROM (SELECT id, region + 0 AS half FROM nodes WHERE id <= 50) n, "
+       "(SELECT node, since + 0 AS sum FROM prices) p "
        "WHERE n.id = a.node % 50 AND p.node = a.day % 200 AND p.sum % 7 > n.half + 4)",
        "9779", 20'000},
       // Before the notes ask, it turns out that none has a partner.

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "base/eager.h"
 #include "base/error.h"
 #include "sql/eval/eval_batch.h"
 #include "sql/executor/join/kept_sides.h"
@@ -177,6 +178,7 @@ bool JoinReader::should_keep(uint32_t source) const {
 // A source may ask a subquery about each of its rows. When that has taken far longer than to read the small
 // tables whose keys it would hear, these come first.
 void JoinReader::make_or_wait(uint32_t number) {
+  constexpr uint64_t kFarLonger = unless_eager(32, 2);
   JoinSource& source = sources_[number];
   const uint64_t few = source.all_rows / kRowsPerLookup;
   uint64_t work = 0;
@@ -189,7 +191,7 @@ void JoinReader::make_or_wait(uint32_t number) {
   }
   const bool may_wait = work > 0 && source.passing_rows <= few && !source.has_failed &&
                         queries_.txn.limits.budget == nullptr;  // which both tries would charge
-  Turn turn(queries_.txn, may_wait ? kRowsPerLookup * (kRowsPerQuery + work) : UINT64_MAX);
+  Turn turn(queries_.txn, may_wait ? kFarLonger * (kRowsPerQuery + work) : UINT64_MAX);
   if (turn.take([&] { make(number); })) return;
   source.open = open_source(queries_, select_, number);
   source.passing_rows = few + 1;

@@ -36,12 +36,12 @@ constexpr uint64_t kRowsPerPlan = 4 * kRowsPerQuery;
 // From more, a set for an IN takes longer than to find the one that was made of them before.
 constexpr size_t kFewRows = unless_eager(64, 2);
 
-// Those behind the first one that are no tables to the block, nor views of which it joins the tables.
+// Those that are no tables to the block, nor views of which it joins the tables.
 uint64_t count_made_sources(const QueryContext& queries, const SelectStmt& block) {
   const std::optional<SelectStmt> joined = join_tables_of_views(queries, block);
   const SelectStmt& reader = joined ? *joined : block;
   uint64_t count = 0;
-  for (size_t source = 1; source <= reader.joins.size(); ++source)
+  for (size_t source = 0; source <= reader.joins.size(); ++source)
     if (!find_joined_table(queries, reader, from_item(reader, source))) ++count;
   return count;
 }
