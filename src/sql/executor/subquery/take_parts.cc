@@ -163,7 +163,8 @@ std::optional<SubquerySlots::Untied> SubquerySlots::take_untied_sources(Expr& ex
   const bool counts =
       untied.is_count || is_of_one_row || (taken->where_clause && !is_safe_condition(*taken->where_clause));
   if (!counts) taken->columns.front().expr = LiteralExpr{Value::integer(1)};
-  untied.may_wait = !is_scalar && reads_row(*taken) && reads_only_tables(queries_, block);
+  untied.may_wait = !is_scalar && reads_row(*taken) && reads_only_tables(queries_, block) &&
+                    reads_only_tables(queries_, *taken);
   auto others = make_box<SelectStmt>(*std::move(taken));
   untied.count = counts ? Expr(ScalarSubqueryExpr{std::move(others)}) : ExistsExpr{std::move(others)};
   prepare(untied.count, Use::Conditional);
