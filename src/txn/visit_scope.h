@@ -32,7 +32,8 @@ class VisitCounters {
 };
 
 // Counts the tree entries that a transaction, and the readers taken from it meanwhile, step over as long as
-// the scope lasts, the rows that it looks up, and the pairs that joins try. Each counts everything.
+// the scope lasts, the rows that it looks up, and the pairs that joins try. Scopes may overlap: each counts
+// everything.
 class VisitScope {
  public:
   explicit VisitScope(Txn& txn);

@@ -161,8 +161,7 @@ class Evaluator {
   Value operator()(const TypedNullRecordExpr&) const { return Value(); }
 
   Value operator()(const AllOfExpr& expr) const {
-    if (expr.may_give_up && !expr.is_attempt && !context_.statement.may_have_passed_failure())
-      return Value::boolean(true);
+    if (expr.was_tried && !context_.statement.may_have_passed_failure()) return Value::boolean(true);
     std::exception_ptr failure;
     for (const Expr& condition : expr.conditions) {
       try {

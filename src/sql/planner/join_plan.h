@@ -76,6 +76,7 @@ struct JoinPlan {
     std::vector<uint32_t> outer_columns = {};  // what a LATERAL query may read of those
     bool only_repeats_rows = false;            // of which the block takes each once
     bool drops_partners = false;               // of a LEFT JOIN, WHERE wants only the rows without one
+    bool fails_late = false;                   // of a LEFT JOIN: what its ON fails for, `where` tells
 
     bool has_safe_conditions() const noexcept { return std::ranges::all_of(on, &JoinCondition::is_safe); }
 

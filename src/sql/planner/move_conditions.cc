@@ -197,6 +197,14 @@ std::optional<Expr> find_partner_test(const JoinDraft& draft, const std::vector<
              : std::nullopt;
 }
 
+// What a LEFT JOIN asks about a partner, behind all joins. An attempt has asked before, so this only tells
+// for whom that has failed.
+Expr test_partner(const Expr& has_partner, Expr condition) {
+  return AllOfExpr{.conditions = {CoalesceExpr{
+                       {guard(has_partner, std::move(condition)), LiteralExpr{Value::boolean(true)}}}},
+                   .was_tried = true};
+}
+
 // An inner join that asks what may fail does so behind all joins, as WHERE does: then it fails for the same
 // rows in whichever order these are joined. So does a LEFT JOIN, about the partners that it finds. Leaves
 // attempts in the place of such conditions, and adds them as they are written to `rest`. Gives how many
@@ -219,11 +227,9 @@ size_t take_failures(JoinDraft& draft, const std::vector<JoinCondition>& where, 
                             !any_expr(on[i].expr, varies_by_call) &&
                             (!has_partner || (gives_boolean(on[i].expr) && !has_search(on[i].expr)));
       if (may_wait) {
-        rest.push_back(as_part(conjuncts, i));
-        if (has_partner)
-          rest.back() = AllOfExpr{.conditions = {CoalesceExpr{{guard(*has_partner, std::move(rest.back())),
-                                                               LiteralExpr{Value::boolean(true)}}}},
-                                  .may_give_up = true};
+        Expr part = as_part(conjuncts, i);
+        rest.push_back(has_partner ? test_partner(*has_partner, std::move(part)) : std::move(part));
+        draft.plan.sources[join].fails_late |= has_partner.has_value();
         std::vector<JoinCondition> parts = find_early_parts(draft, {on[i]});
         tried += std::ranges::count(parts, true, &JoinCondition::is_attempt);
         std::ranges::move(parts, std::back_inserter(kept));
@@ -291,11 +297,8 @@ void move_conditions(JoinDraft& draft, std::vector<JoinCondition> where) {
   for (uint32_t join = 1; join < draft.count(); ++join) {
     std::vector<JoinCondition>& on = draft.plan.sources[join].on;
     for (JoinCondition& part : find_early_parts(draft, on)) move_on(draft, part, join);
-    // The attempts of an outer join stay there as well, to tell that it may fail.
     for (JoinCondition& condition : std::exchange(on, {}))
-      if (!condition.is_safe || !move_on(draft, condition, join) ||
-          (condition.is_attempt && !is_inner(draft.type_of(join))))
-        on.push_back(std::move(condition));
+      if (!condition.is_safe || !move_on(draft, condition, join)) on.push_back(std::move(condition));
   }
   for (JoinCondition& part : early_parts) {
     const bool is_attempt = part.is_attempt;

@@ -25,7 +25,8 @@ bool may_have_other_paths(const AccessPlanner& planner, const AccessPath& first)
 
 // An index whose entries lie in the order that is wanted, or in that of its beginning.
 struct OrderedPath {
-  // How rows come that are equal in the ordering parts.
+  // How rows come that are equal in the ordering parts. From ByKey on, the last rows of a page may lie behind
+  // its end.
   enum Ties : uint8_t {
     InOrder,
     Reversed,

@@ -233,12 +233,13 @@ struct QuantifiedExpr {
 
 // What a WHERE or ON joins by AND. Where one of these conditions is not true, nobody hears that another one
 // fails. An attempt is TRUE for a row that fails: it leaves out others early, and somebody tests the same
-// conditions later. If that may give up, it does so where no attempt of the statement has failed.
+// conditions later.
 struct AllOfExpr {
   std::vector<Expr> conditions;
   bool is_attempt = false;
   bool may_give_up =
-      false;  // an attempt that mostly fails: nothing that may fail comes before the later test
+      false;               // an attempt that mostly fails: nothing that may fail comes before the later test
+  bool was_tried = false;  // by an attempt, so it is TRUE as long as none of the statement has failed
   bool operator==(const AllOfExpr&) const = default;
 };
 

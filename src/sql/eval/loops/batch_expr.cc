@@ -502,7 +502,10 @@ class Case final : public BatchExpr {
 class AllOf final : public BatchExpr {
  public:
   AllOf(const AllOfExpr& expr, const RowEvaluator& evaluate)
-      : context_(evaluate.context), is_attempt_(expr.is_attempt), may_give_up_(expr.may_give_up) {
+      : context_(evaluate.context),
+        is_attempt_(expr.is_attempt),
+        may_give_up_(expr.may_give_up),
+        was_tried_(expr.was_tried) {
     for (const Expr& condition : expr.conditions) conditions_.push_back(make_batch_expr(condition, evaluate));
   }
 
@@ -516,7 +519,7 @@ class AllOf final : public BatchExpr {
   // A condition that fails changes places with those behind it, and sees what they leave.
   size_t keep_true(const Batch& batch, std::span<uint16_t> places) override {
     check_stack();
-    if (gives_up()) return places.size();
+    if (is_needless()) return places.size();
     tried_ += places.size();
     failed_.clear();
     size_t waiting = conditions_.size();
@@ -541,15 +544,16 @@ class AllOf final : public BatchExpr {
   }
 
  private:
-  // A failure takes as long as some hundred rows, and leaves out none. Without any, the attempt has decided.
-  bool gives_up() const noexcept {
-    return may_give_up_ && (is_attempt_ ? failures_ > std::max<uint64_t>(200, tried_ / 8)
-                                        : !context_.may_have_passed_failure());
+  // Whether an attempt has decided, or decides too little: a failure takes as long as some hundred rows, and
+  // leaves out none.
+  bool is_needless() const noexcept {
+    return (was_tried_ && !context_.may_have_passed_failure()) ||
+           (may_give_up_ && failures_ > std::max<uint64_t>(200, tried_ / 8));
   }
 
   // Also where the condition fails.
   bool keeps(BatchExpr& condition, const Batch& batch, uint16_t place) {
-    if (gives_up()) return true;
+    if (is_needless()) return true;
     try {
       return condition.keep_true(batch, {&place, 1}) > 0;
     } catch (const SqlError&) {
@@ -572,7 +576,7 @@ class AllOf final : public BatchExpr {
   }
 
   const StatementContext& context_;
-  const bool is_attempt_, may_give_up_;
+  const bool is_attempt_, may_give_up_, was_tried_;
   std::vector<Node> conditions_;
   uint64_t tried_ = 0, failures_ = 0;
   std::exception_ptr failure_;  // the last one

@@ -83,8 +83,8 @@ class FirstKeys {
     return estimate_rows(txn_, read_.table(), run) > kLittleWork;
   }
 
-  // The first rows with these values by their key. Where a third of all are of this kind, the table begins
-  // with some.
+  // The first rows with these values by their key, in whichever way is the shortest: where a third of all are
+  // of this kind, the table begins with some.
   void read_run_by_key() {
     const TableSchema& table = read_.table();
     const std::span<const ColumnPosition> columns =

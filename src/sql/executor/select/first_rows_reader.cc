@@ -71,10 +71,10 @@ bool FirstRowsReader::narrow_first_rows(uint64_t count) {
   return true;
 }
 
-// Those that their conditions make small, and those of which their keys want few rows: one client, then his
-// orders. The smallest comes first, so that it narrows the others. Of what is to be made, each row may ask a
-// subquery. No tree may tell that only one client has this name. But where that leaves out most of the first
-// rows, ever more are tried, until it takes less to read all clients.
+// Those without whose rows there is no joined one, if their conditions make them small or their keys want few
+// rows: one client, then his orders. The smallest comes first, so that it narrows the others. Of what is to
+// be made, each row may ask a subquery. No tree may tell that only one client has this name. But where that
+// leaves out most of the first rows, ever more are tried, until it takes less to read all clients.
 bool FirstRowsReader::keep_small_sources(uint64_t count) {
   // To look up partners of so many first rows takes several times as long.
   const uint64_t most_rows = count * kRowsPerLookup / 4;

@@ -160,7 +160,9 @@ bool JoinReader::should_keep(uint32_t source) const {
   // To keep it takes little beside a large source that is still to be read. Its keys may lead there by way of
   // another one, or it has no rows.
   const auto may_help = [&](const JoinSource& other) {
-    return !other.is_kept && sources_[0].passing_rows <= other.all_rows / kRowsPerLookup;
+    const uint64_t few = sources_[0].passing_rows * kRowsPerLookup;
+    return plan_.order == JoinPlan::Order::Shorter ? few <= other.all_rows
+                                                   : !other.is_kept && few <= other.passing_rows;
   };
   const auto is_spared_test = [&](const JoinSource& other) {
     return has_filter(static_cast<uint32_t>(&other - &sources_[0])) &&
@@ -191,8 +193,8 @@ void JoinReader::make_or_wait(uint32_t number) {
   }
   const bool may_wait = work > 0 && source.passing_rows <= few && !source.has_failed &&
                         queries_.txn.limits.budget == nullptr;  // which both tries would charge
-  Turn turn(queries_.txn, may_wait ? kFarLonger * (kRowsPerQuery + work) : UINT64_MAX);
-  if (turn.take([&] { make(number); })) return;
+  if (!may_wait) return make(number);
+  if (Turn(queries_.txn, kFarLonger * (kRowsPerQuery + work)).take([&] { make(number); })) return;
   source.open = open_source(queries_, select_, number);
   source.passing_rows = few + 1;
 }

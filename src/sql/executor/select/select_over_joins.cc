@@ -458,8 +458,7 @@ std::vector<SearchedIn> search_members(const QueryContext& queries, SelectStmt& 
   const PlannedJoin join(queries, rows);
   // A set leaves out rows before such a join, and a search behind it.
   const auto may_fail = [](const JoinPlan::Source& source) {
-    return !source.has_safe_conditions() ||
-           (!is_inner(source.type) && std::ranges::any_of(source.on, &JoinCondition::is_attempt));
+    return !source.has_safe_conditions() || source.fails_late;
   };
   if (std::ranges::any_of(join.plan()->sources, may_fail)) return {};
   const uint64_t limit = RowWindow(block.offset, block.limit, queries.context).end();

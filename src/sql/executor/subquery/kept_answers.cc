@@ -12,7 +12,6 @@
 #include "sql/executor/scan/choose_read.h"
 #include "sql/executor/select/block.h"
 #include "sql/executor/select/execute_select.h"
-#include "sql/executor/select/from.h"
 #include "sql/executor/select/plain_filter.h"
 #include "sql/executor/subquery/joined_rows.h"
 #include "sql/executor/subquery/outer_keys.h"
@@ -22,6 +21,7 @@
 #include "sql/planner/column_condition.h"
 #include "sql/planner/costs.h"
 #include "sql/planner/equalities.h"
+#include "sql/planner/join_plan.h"
 #include "sql/planner/output_columns.h"
 #include "sql/planner/row_order.h"
 #include "sql/planner/safe_condition.h"
@@ -61,7 +61,7 @@ bool have_ends(ValueTag values, ValueTag others) noexcept {
 }
 
 // How many rows the answers take where only the runs tie sources together: all pairs of these. 0 where each
-// run compares what is tied together. A view is taken to have as many rows as it reads.
+// run compares what is tied together. Of what is no table, nobody knows the rows.
 double count_untied_pairs(const QueryContext& queries, const SelectStmt& source,
                           const std::vector<Expr>& compared) {
   const auto ties = TiedSources::find(source);
@@ -71,18 +71,11 @@ double count_untied_pairs(const QueryContext& queries, const SelectStmt& source,
     if (const auto read = TiedSources::read_by(condition, source, rows.size()))
       for (const size_t number : *read) rows[ties->group_of(number)] = 1;
   if (std::ranges::count(rows, 1) < 2) return 0;
-  try {
-    for (size_t number = 0; number < rows.size(); ++number) {
-      double& of_group = rows[ties->group_of(number)];
-      if (of_group == 0) continue;
-      const StreamPtr open = open_source(queries, source, number);
-      const uint64_t all = open->count_entries(), few = all / kRowsPerLookup;
-      const Expr any = LiteralExpr{Value::boolean(true)};
-      const bool reads_few = open->narrow({.conditions = {any}, .most_entries = few});
-      of_group = std::max(of_group, double(reads_few ? few : all));
-    }
-  } catch (const SqlError&) {
-    return 0;  // a run finds out whether it comes to what fails
+  for (size_t number = 0; number < rows.size(); ++number) {
+    const auto item = find_joined_table(queries, source, from_item(source, number));
+    double& of_group = rows[ties->group_of(number)];
+    if (item && of_group > 0)
+      of_group = std::max(of_group, double(queries.txn.open_tree(item->table->name).entries));
   }
   return std::accumulate(rows.begin(), rows.end(), 1.0,
                          [](double pairs, double count) { return pairs * std::max(count, 1.0); });

@@ -26,7 +26,8 @@ constexpr uint64_t kMostResultBytes = 64 << 20;            // beside that: of te
 // Among more, to find one costs as much as a run that is grouped with others.
 constexpr size_t kMostGroupedResults = kBatchSize;
 
-// Of so many rows that ask for the same values, each finds what is remembered sooner than an answer.
+// Where so many rows ask for each result, it is found sooner among those that are remembered than as an
+// answer for all rows.
 constexpr uint64_t kAsksPerResult = unless_eager(16, 2);
 
 constexpr size_t kFewestRowsAhead = unless_eager(16, 2);  // that pay for running together
@@ -192,6 +193,7 @@ std::optional<Expr> SubquerySlots::search_own_value(const Expr& part, const Oute
   const bool has_own_set = !test->negated && (is_guarded || reads_key || is_read(position));
   if (!has_own_set && (is_guarded || (test->negated && !reads_only_tables(queries_, test->subquery))))
     return std::nullopt;
+  const auto first = static_cast<uint32_t>(slots_.size());
   Expr search = add_member_slots({.operand = test->operand,
                                   .position = position,
                                   .may_ask_for_null = test->negated,  // else that is no more true than FALSE
@@ -203,7 +205,7 @@ std::optional<Expr> SubquerySlots::search_own_value(const Expr& part, const Oute
   bind_names(search, row_->columns(), SuppliedRows::of(queries_.context));
   const InputRefExpr set = add_slot(part, references, false);
   slots_.back().query->instead = std::move(search);
-  slots_.back().query->may_spare_runs = true;
+  slots_.back().query->search = first;
   return set;
 }
 
@@ -305,9 +307,13 @@ bool SubquerySlots::Slot::is_full() const noexcept {
   return results.size() >= kMostResults || result_bytes >= kMostResultBytes;
 }
 
-bool SubquerySlots::Slot::spares_run() const noexcept {
-  return query->may_spare_runs && plan != nullptr &&
-         (is_full() || asked * kRowsPerSearch < results.size() * plan->cost_of_run());
+// Whether to run it for all values so far costs more than a search for each row, or gives too much to keep.
+// Where no index leads to the value, a search takes as long as a run.
+bool SubquerySlots::spares_run(const Slot& slot) const noexcept {
+  if (!slot.query->search || slot.plan == nullptr) return false;
+  const SubqueryPlan* const search = slots_[*slot.query->search].plan.get();
+  const uint64_t cost = std::max(kRowsPerSearch, search != nullptr ? search->cost_of_run() : 0);
+  return slot.is_full() || slot.asked * cost < slot.results.size() * slot.plan->cost_of_run();
 }
 
 bool SubquerySlots::Slot::repeats_values() const noexcept {
@@ -318,7 +324,7 @@ Value SubquerySlots::evaluate(Slot& slot, const EvalContext& context) const {
   slot.query->references.read(context.row, queries_.context, slot.values);
   if (slot.plan != nullptr && !slot.repeats_values() && slot.plan->knows_short_answer_to(slot.values))
     return eval_expr(answer_of(slot), context);
-  const bool spares_run = slot.spares_run();
+  const bool spares_run = this->spares_run(slot);
   if (spares_run && slot.results.size() >= kMostGroupedResults)
     return eval_expr(*slot.query->instead, context);
   if (slot.is_full() && !spares_run) {

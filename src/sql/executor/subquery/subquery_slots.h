@@ -23,11 +23,11 @@ namespace vorlane {
 struct SlotQuery {
   Expr subquery;  // the node, with its operand if it has one
   OuterReferences references;
-  bool is_array;                     // the result is what the subquery gives, as an array
-  bool keeps_results = true;         // by what the references have read: the same gives the same
-  bool varies = false;               // the same row may give another value
-  std::optional<Expr> instead = {};  // of the result, where it fails,
-  bool may_spare_runs = false;       // and where many values would each need a run
+  bool is_array;                        // the result is what the subquery gives, as an array
+  bool keeps_results = true;            // by what the references have read: the same gives the same
+  bool varies = false;                  // the same row may give another value
+  std::optional<Expr> instead = {};     // of the result, where it fails,
+  std::optional<uint32_t> search = {};  // and where that is less work: the slot that looks for one value
 };
 using SlotQueries = std::vector<std::shared_ptr<SlotQuery>>;
 
@@ -101,10 +101,7 @@ class SubquerySlots final : public InputSlotSource {
     std::vector<std::optional<Value>> row_values = {};  // by the number of the row; 0 is for no row
 
     bool is_full() const noexcept;
-    // Whether to run it for all values so far costs more than a search for each row, or gives too much to
-    // keep.
-    bool spares_run() const noexcept;
-    // Whether most rows ask for what is remembered, or might be.
+    // Whether results are worth remembering, since many rows ask for each.
     bool repeats_values() const noexcept;
   };
 
@@ -133,6 +130,7 @@ class SubquerySlots final : public InputSlotSource {
   Expr add_array_slot(Expr subquery, OuterReferences references);
   InputRefExpr add_slot(Expr subquery, OuterReferences references, bool is_array);
   std::optional<Value>* find_row_value(Slot& slot, std::span<const Value> row) const;
+  bool spares_run(const Slot& slot) const noexcept;
   Value evaluate(Slot& slot, const EvalContext& context) const;
   Expr run(Slot& slot) const;
   static Expr answer_of(Slot& slot);
