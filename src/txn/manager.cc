@@ -58,7 +58,7 @@ std::unique_ptr<TxnManager> TxnManager::open(std::unique_ptr<PageIo> io, const S
                                              const StorageOptions& options) {
   const FileHeader header = FileHeader::read(*io);
   const SlotChoice choice(header, keys.mac_key, options.v1_required);
-  if (header.active_slot_byte & FileHeader::kCommitInProgress)
+  if (header.active_slot_byte > FileHeader::kActiveSlot)  // marked, or damaged
     choice.undo_interrupted_commit(*io);
   else if (options.sync_mode == SyncMode::Full)
     io->sync();  // a process that was killed may have left a commit that a power cut would take back

@@ -116,6 +116,14 @@ TEST(TxnManager, ChoosesTheSlotOfTheLastCompleteCommit) {
        2,
        3},
       {"a commit was interrupted early", [](FileHeader& h) { h.active_slot_byte = 0 | 2; }, {}, 3, 2},
+      {"the name is damaged", [](FileHeader& h) { h.active_slot_byte = 0xFF; }, {}, 3, 2},
+      {"a bit of the name is damaged", [](FileHeader& h) { h.active_slot_byte = 5; }, {}, 3, 2},
+      {"the name and the last commit are damaged",
+       [&](FileHeader& h) { h.active_slot_byte = 5, forge(h, 0); },
+       {},
+       2,
+       3,
+       true},
       {"the named slot is forged", [&](FileHeader& h) { forge(h, 0); }, {}, 2, 3, true},
       {"both are forged", [&](FileHeader& h) { forge(h, 0), forge(h, 1); }, StorageError::DatabaseCorrupted},
       {"a legacy slot came in", [&](FileHeader& h) { make_legacy(h, 1); },
@@ -147,7 +155,7 @@ TEST(TxnManager, ChoosesTheSlotOfTheLastCompleteCommit) {
     const FileHeader left = FileHeader::read(again->io());
     const size_t place = left.slots[0].txn_id == opened ? 0 : 1;
     EXPECT_EQ(left.slots[1 - place].txn_id, other);
-    EXPECT_EQ(left.active_slot_byte & FileHeader::kCommitInProgress, 0);
+    EXPECT_LE(left.active_slot_byte, FileHeader::kActiveSlot);
   }
 
   FileHeader legacy = FileHeader::decode(bytes);

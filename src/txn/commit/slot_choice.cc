@@ -15,12 +15,13 @@ SlotChoice::SlotChoice(const FileHeader& header, const Key32& mac_key, bool v1_r
           .with_remedy(
               "a copy from before the upgrade needs the key file that was copied with it; first move aside "
               "any other that lies there");
-  if (!is_valid(slot())) place_ = 1 - place_;
+  if (!is_valid(slot()) || (is_name_damaged() && other_is_newer())) place_ = 1 - place_;
   if (!is_valid(slot())) throw StorageError(StorageError::DatabaseCorrupted);
   check();
 }
 
 bool SlotChoice::lost_last_commit() const {
+  if (is_name_damaged()) return !is_valid(header_.slots[1 - place_]);  // which may have been the last one
   if (place_ != (header_.active_slot_byte & FileHeader::kActiveSlot)) return true;
   const bool makes_marks = header_.slots[1 - place_].merkle_root != MerkleHash{};
   return makes_marks && (header_.active_slot_byte & FileHeader::kCommitInProgress) == 0 && other_is_newer();
@@ -31,6 +32,10 @@ void SlotChoice::undo_interrupted_commit(PageIo& io) const {
   const char in_force = static_cast<char>(place_);
   io.write_at(FileHeader::kActiveSlotPlace, {&in_force, 1});
   io.sync();
+}
+
+bool SlotChoice::is_name_damaged() const {
+  return header_.active_slot_byte > (FileHeader::kActiveSlot | FileHeader::kCommitInProgress);
 }
 
 bool SlotChoice::is_valid(const CommitSlot& slot) const {

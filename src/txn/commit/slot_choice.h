@@ -19,6 +19,8 @@ constexpr TxnId kEndOfTxnIds = TxnId{1} << 63;
 //                           mark 42 was finished, and the byte that names it is damaged: it is lost. But
 //                           commits with SyncMode::Off make no mark; they are known by their lack of a hash
 //   damaged     commit 40   slot 1: commit 41 is lost
+//
+// When the name itself is damaged, as bits tell that no commit sets, the newer slot counts.
 class SlotChoice {
  public:
   // Throws `SlotDowngradeDetected` for a slot without a tag in a file that has none by now, and
@@ -32,10 +34,11 @@ class SlotChoice {
   bool lost_last_commit() const;
 
   // What the commit wrote as a slot must not come into force should the chosen one ever be damaged, for its
-  // pages may be used otherwise by then.
+  // pages may be used otherwise by then. Writes the name of the chosen one, without a mark.
   void undo_interrupted_commit(PageIo& io) const;
 
  private:
+  bool is_name_damaged() const;
   bool is_valid(const CommitSlot& slot) const;
   bool other_is_newer() const;
   void check() const;
