@@ -28,7 +28,7 @@ constexpr size_t kMostGroupedResults = kBatchSize;
 
 // Where so many rows ask for each result, it is found sooner among those that are remembered than as an
 // answer for all rows.
-constexpr uint64_t kAsksPerResult = unless_eager(16, 2);
+constexpr uint64_t kAsksPerResult = unless_eager(64, 2);
 
 constexpr size_t kFewestRowsAhead = unless_eager(16, 2);  // that pay for running together
 
