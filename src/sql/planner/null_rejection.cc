@@ -7,6 +7,7 @@
 #include "sql/tree/walk.h"
 #include "sql/value/check_stack.h"
 #include "sql/value/compare.h"
+#include "sql/value/value_set.h"
 
 namespace vorlane {
 namespace {
@@ -67,7 +68,8 @@ class OutcomeFinder {
     return is_missing(*in.operand) && !in.list.empty() ? kNull : kAny;
   }
   Outcomes operator()(const InSetExpr& in) const {
-    return is_missing(*in.operand) ? negate_if(in.negated, {false, true}) : kAny;
+    if (in.values->size() == 0 && !in.has_null) return negate_if(in.negated, {false, true});
+    return is_missing(*in.operand) ? kNull : kAny;
   }
   // Of no values, ANY is false and ALL is true.
   Outcomes operator()(const QuantifiedExpr& comparison) const {
