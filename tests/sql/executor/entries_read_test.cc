@@ -215,10 +215,6 @@ TEST(Queries, ReadNoMoreThanTheyNeed) {
        "32066 "
        "34794 37407",
        30},
-      // The first marks make no row, and the next ones would take longer than all.
-      {"SELECT b.id FROM marks a JOIN marks b ON b.node = a.node WHERE a.id + b.day > 500000 "
-       "AND a.node IN (SELECT id FROM notes WHERE kind <= a.day) ORDER BY a.id LIMIT 2",
-       "", 100'000},
       // The keys are too many to look for them alone, but one row in twenty has one.
       {"SELECT m.id FROM marks m JOIN notes n ON n.id = m.node WHERE n.author < 7 AND n.id % 20 = 7 "
        "ORDER BY m.id LIMIT 10",

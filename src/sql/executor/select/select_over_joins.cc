@@ -26,6 +26,7 @@
 #include "sql/tree/walk.h"
 #include "sql/value/sql_error.h"
 #include "txn/turn.h"
+#include "txn/visit_scope.h"
 
 namespace vorlane {
 namespace {
@@ -125,16 +126,13 @@ class JoinBlock final : public RowStream {
     // Some rows have very many partners, so fewer may do. But what is no table takes as long to make again.
     bool is_promising =
         !first_count_ && std::ranges::count(join_plan_->sources, nullptr, &JoinPlan::Source::table) == 0;
-    bool is_in_vain = false;         // the next try would take as long as to join all, and give no more
+    bool is_in_vain = false;         // so much so that the next try would take as long as to join all
     double work_for_row = INFINITY;  // as the last try tells, if it gave some
-    double work_in_vain = 0;         // the same if it gave none
-    Turn turn(queries_.txn, most_work_);
     const auto run_over_first = [&](uint64_t count, const BatchSink& result) {
-      is_in_vain = count * work_in_vain > work_for_all_;
-      first_count_ = is_in_vain ? count : count / 4;
       if (is_in_vain) return RanOver::None;
+      first_count_ = count / 4;
       bool has_result = false;
-      const uint64_t earlier = turn.work();
+      const VisitScope work(queries_.txn);
       const bool is_short = count * work_for_row < work_for_all_ / 4;
       if (is_short) is_promising = false;  // until it is done: else it is far longer than it seemed
       const RanOver ran_over = join_first(count, is_short ? FirstRowsBy::AnyWay : by, [&](Batch& batch) {
@@ -142,12 +140,14 @@ class JoinBlock final : public RowStream {
         return result(batch);
       });
       is_promising = has_result && !wants_extreme;
-      const double work = static_cast<double>(turn.work() - earlier) / count;
-      if (is_promising) work_for_row = work;
-      work_in_vain = has_result || most_work_ == UINT64_MAX ? 0 : work;
+      if (is_promising) work_for_row = static_cast<double>(work.count() + work.count_pairs()) / count;
+      is_in_vain = ran_over == RanOver::FirstRows && !has_result && most_work_ < UINT64_MAX &&
+                   work.count() + work.count_pairs() > work_for_all_ / 4;
+      if (is_in_vain) first_count_ = 4 * count;
       return ran_over;
     };
     const RowsToTry rows{first_count_, count_cheap_rows(searched_)};
+    Turn turn(queries_.txn, most_work_);
     const BatchSink hand_on = hand_on_from(turn, sink);
     bool is_done = false;
     const bool has_ended =
