@@ -237,9 +237,8 @@ struct QuantifiedExpr {
 struct AllOfExpr {
   std::vector<Expr> conditions;
   bool is_attempt = false;
-  bool may_give_up =
-      false;               // an attempt that mostly fails: nothing that may fail comes before the later test
-  bool was_tried = false;  // by an attempt, so it is TRUE as long as none of the statement has failed
+  bool may_give_up = false;  // when it mostly fails: nothing that may fail comes before the later test
+  bool was_tried = false;    // by an attempt, so it is TRUE as long as none of the statement has failed
   bool operator==(const AllOfExpr&) const = default;
 };
 

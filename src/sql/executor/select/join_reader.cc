@@ -157,12 +157,14 @@ bool JoinReader::should_keep(uint32_t source) const {
     return std::ranges::count(sources_, false, &JoinSource::is_kept) > 1;
   const auto helps = [&](const JoinPlan::Link& link) { return link.from == 0 && narrows(sources_, link); };
   const auto one_helps = [&](const JoinPlan::EitherLink& links) { return helps(links.front()); };
-  // To keep it takes little beside a large source that is still to be read. Its keys may lead there by way of
-  // another one, or it has no rows.
+  // To keep it takes little beside a large source. Its keys may lead there by way of another one, or it has
+  // no rows, and nobody wants what is still to be read.
+  const auto is_small_beside = [&](uint64_t rows) {
+    return sources_[0].passing_rows <= rows / kRowsPerLookup;
+  };
   const auto may_help = [&](const JoinSource& other) {
-    const uint64_t few = sources_[0].passing_rows * kRowsPerLookup;
-    return plan_.order == JoinPlan::Order::Shorter ? few <= other.all_rows
-                                                   : !other.is_kept && few <= other.passing_rows;
+    return plan_.order == JoinPlan::Order::Shorter ? is_small_beside(other.all_rows)
+                                                   : !other.is_kept && is_small_beside(other.passing_rows);
   };
   const auto is_spared_test = [&](const JoinSource& other) {
     return has_filter(static_cast<uint32_t>(&other - &sources_[0])) &&
